@@ -30,7 +30,7 @@ test('the agent is given tools and skills by one user, and the next one sees not
   const { press } = keyboardOf(user.page)
 
   await click(user, 'Skill Market')
-  await user.press('Service connections')
+  await user.press('MCP Services')
   await addServer(
     user,
     'By program',
@@ -45,15 +45,16 @@ test('the agent is given tools and skills by one user, and the next one sees not
   const address = await startExampleServer(onTestFinished)
   await addServer(user, 'By address', () => user.fill('Server URL', `${address}?key=${KEY}`))
 
-  await user.press('Imported applications')
+  await user.press('Skills')
   await user.press('Import local skill')
   await chooseFileIn(user.page, await packedSkill(folder))
   await user.press('Choose skill archive')
   await user.sees('tides.zip')
   await user.press('Import')
+  await user.sees('Knows all about tides')
   await user.press('Add to current teammate')
   await user.press('Public skills')
-  await user.fill('Search applications', 'contract')
+  await user.fill('Search skills', 'contract')
   await press('Enter')
   await click(user, 'Read a contract')
   await user.press('Add to current teammate')
@@ -89,9 +90,10 @@ test('the agent is given tools and skills by one user, and the next one sees not
   await signOut(user)
   await signInByCode(user, 'bob@mail.test')
   await click(user, 'Skill Market')
-  await user.press('Service connections')
+  await user.press('MCP Services')
   await user.sees('No MCP services yet')
-  await user.press('Imported applications')
+  await user.press('Skills')
+  await user.press('My skills')
   await user.sees('Built-in skill')
   expect(await user.page.evaluate('document.body.innerText')).not.toMatch(/tides|Read a contract/)
 

@@ -43,7 +43,7 @@ test.for<[string, () => void, boolean]>([
   // At once, before anything is drawn.
   await expect(old.capabilityMarket.listMcp()).rejects.toMatchObject(RETIRED)
   await flushPromises()
-  expect(page.text().includes('Manage local applications')).toBe(hasNext)
+  expect(page.text().includes('Skill Market')).toBe(hasNext)
   if (hasNext)
     expect(() => runtime().client.confirmDelete({ title: '', description: '', onConfirm() {} })).not.toThrow()
 })

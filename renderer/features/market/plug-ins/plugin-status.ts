@@ -4,13 +4,14 @@ import type { PluginConnectionMode, PluginState } from '../../plugins/index.ts'
 /** How a plug-in is, as lists sort it and marks show it. */
 
 export type PluginFilter = 'all' | 'enabled' | 'available' | 'attention'
-export type PluginStatus = 'unavailable' | 'enabled' | 'disabled' | 'available' | 'attention'
+export type PluginStatus = 'unavailable' | 'planned' | 'enabled' | 'disabled' | 'available' | 'attention'
 
 export const PLUGIN_STATUS_MARKS: Record<PluginStatus, StateMark> = {
   enabled: 'reached',
   available: 'open',
   disabled: 'off',
   unavailable: 'off',
+  planned: 'off',
   attention: 'attention',
 }
 
@@ -41,7 +42,9 @@ export function isFoundBy(query: string, plugin: PluginState): boolean {
 
 export function statusOf(plugin: PluginState): PluginStatus {
   const { enabled, canEnable, canInstallRuntime, runtimeStatus } = plugin
-  if (!enabled && !canEnable && !canInstallRuntime) return 'unavailable'
+  if (!enabled && !canEnable && !canInstallRuntime) {
+    return chosenModeOf(plugin)?.availability === 'coming_soon' ? 'planned' : 'unavailable'
+  }
   if (isListedBy('attention', plugin)) return 'attention'
   if (runtimeStatus === 'disabled') return 'disabled'
   return enabled ? 'enabled' : 'available'
@@ -51,7 +54,7 @@ export function statusOf(plugin: PluginState): PluginStatus {
 export function modeStatusOf(mode: PluginConnectionMode | undefined): PluginStatus {
   if (!mode) return 'available'
   const { availability, runtimeStatus, enabled } = mode
-  if (availability !== 'available') return 'unavailable'
+  if (availability !== 'available') return availability === 'coming_soon' ? 'planned' : 'unavailable'
   if (runtimeStatus === 'attention' || runtimeStatus === 'disabled') return runtimeStatus
   return enabled ? 'enabled' : 'available'
 }

@@ -56,7 +56,7 @@ test('plug-ins are found by what they do, and sorted by how they are', async () 
   const lists = (['enabled', 'available', 'attention'] as const).filter((filter) => isListedBy(filter, incomplete))
   expect(lists).toEqual(['attention'])
   // Nobody can do anything about it.
-  expect(statusOf({ ...find('gmail'), runtimeStatus: 'attention' })).toBe('unavailable')
+  expect(statusOf({ ...find('gmail'), runtimeStatus: 'attention' })).toBe('planned')
 
   const { market: native } = open(true)
   await flushPromises()

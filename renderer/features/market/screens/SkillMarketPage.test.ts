@@ -52,10 +52,12 @@ async function open(parts: object = {}) {
 
 test('what is on this computer has three views, and each begins afresh', async () => {
   const { page, browse, names, buttons, press } = await open()
-  expect(page.text()).toContain('The application marketplace is unavailable.')
+  expect(names()).toEqual(['contracts'])
+  await press('Plugins')
   expect(buttons()).not.toContain('Import local skill')
 
-  await press('Imported applications')
+  await press('Skills')
+  await press('My skills')
   expect(names()).toEqual(['tides'])
   const search = page.find('input[type="search"]')
   await search.setValue('contract')
@@ -71,7 +73,7 @@ test('what is on this computer has three views, and each begins afresh', async (
   expect(buttons()).not.toContain('Import local skill')
   await press('Back to Skill Market')
 
-  await press('Service connections')
+  await press('MCP Services')
   expect(page.find<HTMLInputElement>('input[type="search"]').element.value).toBe('')
   expect(names()).toEqual(['Harbour-Press', 'Town-Library'])
   await press('+ Custom connection')
@@ -110,7 +112,7 @@ test('skills that come with the application are told in the user’s language', 
       inspect: async (skill: object) => ({ ...skill, files: [] }),
     },
   })
-  await press('导入的应用')
+  await press('我的技能')
   expect(page.text()).toContain('创建和编辑可继续修改的 PowerPoint 或 PPTX')
   expect(page.text()).toContain('Knows all about tides')
   await press('演示文稿')

@@ -14,8 +14,6 @@ export default {
       provideSkillMarketRuntime(playPlugins(state))
       const query = state === 'unmatched' ? 'harbour' : ''
       return () =>
-        h(PageColumn, { heading: translate('desktop.skillMarket.localManagementTitle') }, () =>
-          h(PluginMarketPanel, { query }),
-        )
+        h(PageColumn, { heading: translate('desktop.skillMarket.title') }, () => h(PluginMarketPanel, { query }))
     }),
 } satisfies Scene

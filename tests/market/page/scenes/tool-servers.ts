@@ -18,7 +18,7 @@ export default {
       return () =>
         h(
           PageColumn,
-          { heading: translate('desktop.skillMarket.localManagementTitle') },
+          { heading: translate('desktop.skillMarket.title') },
           {
             actions: () =>
               h(QuillsteadButton, { id: 'add', onClick: add }, () => translate('desktop.skillMarket.customMcp')),
