@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { createRequire } from 'node:module'
-import { type AddressInfo, createServer } from 'node:net'
 import path from 'node:path'
+import { quietPort } from '../shell/quiet-port.ts'
 
 /** The program of the protocol's own example server. It takes its transport as an argument. */
 export const EXAMPLE_SERVER = path.join(
@@ -11,10 +11,7 @@ export const EXAMPLE_SERVER = path.join(
 
 /** Answers where it listens, until what is handed to `atEnd` is called. */
 export async function startExampleServer(atEnd: (close: () => void) => void): Promise<string> {
-  const probe = createServer()
-  await new Promise<void>((resolve) => probe.listen(0, '127.0.0.1', resolve))
-  const { port } = probe.address() as AddressInfo
-  await new Promise((resolve) => probe.close(resolve))
+  const port = quietPort()
   const example = spawn(process.execPath, [EXAMPLE_SERVER, 'streamableHttp'], {
     env: { ...process.env, PORT: String(port) },
     stdio: ['ignore', 'ignore', 'pipe'],

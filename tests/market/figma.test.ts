@@ -1,14 +1,14 @@
 import { createServer, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMcpClient } from '../../renderer/features/plugins/mcp/mcp-client.ts'
 import { createPluginManager } from '../../renderer/features/plugins/plugin-manager.ts'
+import { quietPort } from '../shell/quiet-port.ts'
 import { openToolServers } from './device-servers.ts'
 
 /** Plays the server that Figma's desktop program has while a file is open. */
-async function openFigma(port = 0): Promise<Server> {
+async function openFigma(port: number): Promise<Server> {
   const http = createServer(async (request, response) => {
     const figma = new McpServer({ name: 'figma', version: '1' })
     for (const name of ['get_metadata', 'get_screenshot']) {
@@ -30,9 +30,7 @@ async function closeFigma(http: Server): Promise<void> {
 
 test('the agent reads what is open in Figma once Figma is there', async () => {
   // Its own port may be taken.
-  const before = await openFigma()
-  const { port } = before.address() as AddressInfo
-  await closeFigma(before)
+  const port = quietPort()
   const mcp = createMcpClient(openToolServers().access)
   const manager = createPluginManager(() => {}, {
     mcp: {

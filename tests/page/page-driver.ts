@@ -12,25 +12,42 @@ export interface PageDriver {
 }
 
 export function drive(page: HostPage): PageDriver {
-  /** `find` is the body of a function that answers an element, or something false. */
-  const act = (what: string, find: string, action: string) =>
+  const until = (what: string, script: string) =>
     vi.waitFor(async () => {
-      const isDone = await page.evaluate<boolean>(`(() => {
+      if (await page.evaluate<boolean>(script)) return
+      throw new Error(`${what} is missing in: ${await page.evaluate<string>('document.body.innerText')}`)
+    })
+
+  /** What is fading away has done its work. `find` is the body of a function that answers an element, or nothing. */
+  const act = (what: string, kind: string, find: string, action: string) =>
+    until(
+      what,
+      `(() => {
+        const found = [...document.querySelectorAll(':is(${kind}):not([class*="-leave-active"] *)')]
         const element = (() => { ${find} })()
         if (!element || element.disabled) return false
         ${action}
         return true
-      })()`)
-      if (!isDone) throw new Error(`${what} is missing in: ${await page.evaluate<string>('document.body.innerText')}`)
-    })
+      })()`,
+    )
 
   return {
-    sees: (text) => act(text, `return document.body.innerText.includes(${JSON.stringify(text)}) && document.body`, ''),
+    // The page itself looks again and again: between two questions a short message could come and go.
+    sees: (text) =>
+      until(
+        text,
+        `(async () => {
+          const isSeen = () => document.body.innerText.includes(${JSON.stringify(text)})
+          for (let looks = 0; looks < 20 && !isSeen(); looks++) await new Promise((resolve) => setTimeout(resolve, 50))
+          return isSeen()
+        })()`,
+      ),
     fill: (label, text) =>
       act(
         label,
+        'input, textarea',
         `const name = ${JSON.stringify(label)}
-        return [...document.querySelectorAll('input, textarea')].find(({ ariaLabel, labels }) =>
+        return found.find(({ ariaLabel, labels }) =>
           [ariaLabel, ...[...labels].map((label) => label.textContent.trim())].includes(name))`,
         `element.focus()
         element.select()
@@ -39,10 +56,13 @@ export function drive(page: HostPage): PageDriver {
     press: (name) =>
       act(
         name,
+        'button',
         `const name = ${JSON.stringify(name)}
-        return [...document.querySelectorAll('button')]
-          .findLast((button) => [button.ariaLabel, button.innerText.trim()].includes(name) && button.checkVisibility())`,
-        'element.click()',
+        return found.findLast((button) =>
+          [button.ariaLabel, button.innerText.trim()].includes(name) && button.checkVisibility())`,
+        // Which closes the menu beside which it is.
+        `element.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+        element.click()`,
       ),
   }
 }

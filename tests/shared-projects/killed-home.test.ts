@@ -157,7 +157,7 @@ test('killed at any moment, a home has done each publication and each message on
       expect(now.active_runs).toEqual([])
       return now
     },
-    { timeout: 60_000, interval: 200 },
+    { interval: 200 },
   )
   expect(snapshot.messages.filter(({ role }) => role === 'user')).toHaveLength(said.length)
 

@@ -1,13 +1,13 @@
-import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { createTestModelProvider, type TestModelProvider } from '@quillstead/test-model-provider/server'
-import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { beforeAll, onTestFinished, test } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { beginTask, click, hears, openChat, reload, say, type Window } from '../conversation/chat-window.ts'
 import { copyAnnsData } from '../page/anns-data.ts'
 import { openWindow, signInByCode, startCloud } from '../page/open-window.ts'
+import { quietPort } from '../shell/quiet-port.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
+import { beginInHouse } from './shared-windows.ts'
 
 beforeAll(prepareBuild)
 
@@ -45,7 +45,7 @@ test('while the service is away people work on, also after a new start, and owne
   const model = await createTestModelProvider({ format: 'openai', wantsKey: false })
   onTestFinished(() => model.close())
   await copyAnnsData(folder, model)
-  const cloud = await startCloud(path.join(folder, 'data/cloud'))
+  const cloud = await startCloud(path.join(folder, 'data/cloud'), quietPort())
   const before = await openWindow(folder, cloud.port)
   await before.sees('New task')
   await answers(before, model, 'Good morning')
@@ -69,6 +69,7 @@ test('while the service is away people work on, also after a new start, and owne
   await hears(after, 'You asked: Where is the key?')
   await after.press('Collaboration')
   await after.press('Stop sharing')
+  await after.sees('Members lose their access at once.')
   await after.press('Stop sharing')
   await after.press('Show the kept files')
   await after.sees('rooms.txt')
@@ -84,12 +85,7 @@ async function answers(user: Window, model: TestModelProvider, question: string)
 }
 
 async function share(user: Window, model: TestModelProvider, house: string): Promise<void> {
-  await mkdir(house)
-  await writeFile(path.join(house, 'rooms.txt'), 'Kitchen')
-  const { id } = await user.call<WorkspaceRecord>('quillstead_workspace_register', { path: house })
-  await user.page.evaluate(`location.assign('/workbench/new?workspace_id=${id}')`)
-  // What is written before the new page is there goes with the old one.
-  await user.sees('· HOUSE')
+  await beginInHouse(user, house, { 'rooms.txt': 'Kitchen' })
   await answers(user, model, 'Where is the key?')
   await user.press('Collaboration')
   await user.press('Prepare sharing')

@@ -33,10 +33,7 @@ export async function openSharedWindows(
   const ann = await openWindow(folder, port, options)
   await ann.sees('New task')
   const house = path.join(folder, 'House')
-  await mkdir(house)
-  for (const [name, text] of Object.entries(files)) await writeFile(path.join(house, name), text)
-  const { id } = await ann.call<WorkspaceRecord>('quillstead_workspace_register', { path: house })
-  await ann.page.evaluate(`location.assign('/workbench/new?workspace_id=${id}')`)
+  await beginInHouse(ann, house, files)
   model.play(['Under the mat.'])
   await say(ann, 'Where is the key?')
   await hears(ann, 'Under the mat.')
@@ -74,6 +71,16 @@ export async function openSharedWindows(
     await shows(user, 'Under the mat.')
   }
   return { ann, bea, house, beasFolder, model }
+}
+
+/** Makes a folder of that name, and ends where a task in it begins. */
+export async function beginInHouse(user: Window, house: string, files: Record<string, string>): Promise<void> {
+  await mkdir(house)
+  for (const [name, text] of Object.entries(files)) await writeFile(path.join(house, name), text)
+  const { id } = await user.call<WorkspaceRecord>('quillstead_workspace_register', { path: house })
+  await user.page.evaluate(`location.assign('/workbench/new?workspace_id=${id}')`)
+  // What is written before the new page is there goes with the old one.
+  await user.sees('· HOUSE')
 }
 
 /** Ticks the box with this label. */

@@ -43,11 +43,13 @@ it('the list follows the agent’s device, also after its death, and is another 
   await shows('House', 'Roof', 'Default workspace', 'Letter')
 
   const { process: device } = await user.call<AgentRuntimeDeviceStatus>('agent_runtime_device_status', {})
+  // The marks go as soon as there is another device.
+  const isMarked = user.page.evaluate(`(async () => {
+    const marks = () => document.querySelectorAll('[data-connectivity=degraded]').length
+    while (marks() < 2) await new Promise((resolve) => setTimeout(resolve, 20))
+  })()`)
   process.kill(device.pid!, 'SIGKILL')
-  await vi.waitFor(async () => {
-    const marked = await user.page.evaluate(`document.querySelectorAll('[data-connectivity=degraded]').length`)
-    expect(marked).toBe(2)
-  })
+  await isMarked
   await vi.waitFor(() => startConversation(port, { title: 'Later' }))
   await shows('House', 'Roof', 'Default workspace', 'Later', 'Letter')
 

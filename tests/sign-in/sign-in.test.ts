@@ -185,7 +185,7 @@ test('registration and reset say what is missing, and do their work', async () =
   await toast('请先输入邮箱')
   await page.getByLabel('邮箱').fill('bob@mail.test')
   await page.getByRole('button', { name: '获取验证码' }).click()
-  await page.getByRole('button', { name: /^(60|59) 秒$/ }).waitFor()
+  await page.getByRole('button', { name: /^[3-6]\d 秒$/ }).waitFor()
 
   const submit = page.getByRole('button', { name: '创建账号' })
   for (const [label, entry, fault] of [

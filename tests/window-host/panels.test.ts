@@ -114,9 +114,15 @@ test('a code never disturbs who is typing, says that it was copied, and can be h
   expect(await window.page.evaluate('draft.value')).toBe('a b\n')
   expect(await panelTexts()).toEqual(['Sign in', '123456', '复制', '关闭'])
 
+  // It says so for a moment only.
+  await lookAtPanel(`function () {
+    this.said = []
+    new MutationObserver(() => this.said.push(this.textContent)).observe(this, { childList: true, subtree: true })
+  }`)
   await clickInPanel('复制')
-  await vi.waitFor(async () => expect(await panelTexts()).toContain('已复制'))
   await vi.waitFor(async () => expect(await panelTexts()).toEqual(['Sign in · 再次显示']))
+  const said = await lookAtPanel<string[]>('function () { return this.said }')
+  expect(said).toContainEqual(expect.stringContaining('已复制'))
   expect(await window.page.evaluate('document.activeElement.id')).toBe('draft')
   await clickInPanel('Sign in · 再次显示')
   await vi.waitFor(async () => expect(await panelTexts()).toContain('123456'))

@@ -95,8 +95,7 @@ test('the agent works in frames of all sites, and hears what a field doesn’t t
 test('where a site wants a name and password, the user is asked for them, and nobody else', async () => {
   const window = await host.open('quillstead://app/')
   const view = await host.views.open({ privateProfile: null, downloads: '' })
-  const until = (state: object) =>
-    vi.waitFor(() => expect(view.state()).toMatchObject(state), { timeout: 20_000, interval: 50 })
+  const until = (state: object) => vi.waitFor(() => expect(view.state()).toMatchObject(state))
   await view.navigate(`${own}/closed`)
   await until({ title: 'Closed', loading: false, dialog: null })
 

@@ -32,7 +32,6 @@ let address: string
 const asked: string[] = []
 let downloads: string
 const open = (privateProfile: string | null = null) => host.views.open({ privateProfile, downloads })
-const until = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000, interval: 50 })
 const inView = async <Value>(view: WebView, expression: string): Promise<Value> => {
   const reply = await view.devtools<{ result: { value: Value } }>('Runtime.evaluate', {
     expression,
@@ -76,21 +75,21 @@ test.each([0, 150])('a tab that was shown before its first website draws that to
   await new Promise((resolve) => setTimeout(resolve, ms))
   await view.navigate(`${address}/`)
   await isShown
-  await until(async () => {
+  await vi.waitFor(async () => {
     const [red, , blue] = await colorAt(480, 330)
     expect([red! < 30, blue! > 200]).toEqual([true, true])
   })
   await view.close()
-  await until(async () => expect(await colorAt(480, 330)).toEqual([255, 255, 255, 255]))
+  await vi.waitFor(async () => expect(await colorAt(480, 330)).toEqual([255, 255, 255, 255]))
 })
 
 test('a website is drawn over its place in the page, and the user works in it there', async () => {
   const view = await open()
   await view.navigate(`${address}/`)
-  await until(() => expect(view.state()).toMatchObject({ title: 'Orders', loading: false, error: null }))
-  await until(() => expect(view.state().icon).toMatch(/^data:image\/gif/))
+  await vi.waitFor(() => expect(view.state()).toMatchObject({ title: 'Orders', loading: false, error: null }))
+  await vi.waitFor(() => expect(view.state().icon).toMatch(/^data:image\/gif/))
   await view.show(window.page, PLACE)
-  await until(async () => {
+  await vi.waitFor(async () => {
     const [red, , blue] = await colorAt(480, 330)
     expect([red! < 30, blue! > 200]).toEqual([true, true])
   })
@@ -110,23 +109,25 @@ test('a website is drawn over its place in the page, and the user works in it th
   await user.click(150, 65)
   await user.session.send('Input.insertText', { text: '你好' })
   await user.press('Enter')
-  await until(async () => expect(await inView(view, 'document.querySelector("input").value')).toBe('你好'))
+  await vi.waitFor(async () => expect(await inView(view, 'document.querySelector("input").value')).toBe('你好'))
 
   await user.click(150, 105)
-  await until(() => expect(view.state().dialog).toEqual({ kind: 'confirm', message: 'Order it?' }))
+  await vi.waitFor(() => expect(view.state().dialog).toEqual({ kind: 'confirm', message: 'Order it?' }))
   // The question has the keyboard as soon as it is drawn.
-  await until(async () => {
+  await vi.waitFor(async () => {
     await user.press('Escape')
     expect(view.state().dialog).toBeNull()
   })
   expect(await inView(view, 'document.querySelector("button").textContent')).toBe('false')
   // Its veil darkens the website, and takes clicks, until the page has heard of the end.
-  await until(async () => expect((await colorAt(480, 330))[2]).toBeGreaterThan(240))
+  await vi.waitFor(async () => expect((await colorAt(480, 330))[2]).toBeGreaterThan(240))
 
   const opened = new Promise<WebView>((resolve) => void view.on('new-window', resolve))
   await user.click(130, 140)
   const tab = await opened
-  await until(() => expect(tab.state()).toMatchObject({ url: `${address}/second`, title: 'Second', loading: false }))
+  await vi.waitFor(() =>
+    expect(tab.state()).toMatchObject({ url: `${address}/second`, title: 'Second', loading: false }),
+  )
   // An address may count once.
   expect(asked.filter((url) => url === '/second')).toEqual(['/second'])
   await tab.close()
@@ -137,9 +138,9 @@ test('a website is drawn over its place in the page, and the user works in it th
   expect(await readFile(join(downloads, 'note.txt'), 'utf8')).toBe('Content')
 
   await inView(view, 'void (document.title = document.body.textContent = "Changed")')
-  await until(() => expect(view.state().title).toBe('Changed'))
+  await vi.waitFor(() => expect(view.state().title).toBe('Changed'))
   await view.hide(window.page)
-  await until(async () => expect(await colorAt(480, 330)).toEqual([255, 255, 255, 255]))
+  await vi.waitFor(async () => expect(await colorAt(480, 330)).toEqual([255, 255, 255, 255]))
   await view.close()
 })
 
@@ -151,23 +152,23 @@ test('only websites open, and a failure keeps the address that was wanted', asyn
     ['http://127.0.0.1:1/', 'ERR_UNSAFE_PORT'],
   ]) {
     await view.navigate(url!)
-    await until(() => expect(view.state()).toMatchObject({ url, loading: false, error: { code } }))
+    await vi.waitFor(() => expect(view.state()).toMatchObject({ url, loading: false, error: { code } }))
   }
   await view.navigate(`${address}/`)
-  await until(() => expect(view.state()).toMatchObject({ url: `${address}/`, title: 'Orders', error: null }))
+  await vi.waitFor(() => expect(view.state()).toMatchObject({ url: `${address}/`, title: 'Orders', error: null }))
 
   // A link in a frame of another site.
   let tab: WebView | undefined
   view.on('new-window', (opened) => void (tab = opened))
   await inView(view, `void (document.body.innerHTML = '<iframe src="${address.replace('127.0.0.1', 'localhost')}/">')`)
-  await until(async () => {
+  await vi.waitFor(async () => {
     if (tab) return
     const at = { x: 40, y: 92, button: 'left', clickCount: 1 }
     await view.devtools('Input.dispatchMouseEvent', { type: 'mousePressed', ...at })
     await view.devtools('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at })
     expect(tab).toBeDefined()
   })
-  await until(() => expect(tab!.state()).toMatchObject({ url: expect.stringMatching(/localhost.*second$/) }))
+  await vi.waitFor(() => expect(tab!.state()).toMatchObject({ url: expect.stringMatching(/localhost.*second$/) }))
   await view.close()
 })
 
@@ -175,7 +176,7 @@ test('a private visit leaves nothing on the disk, and clearing takes the rest', 
   const visit = async (profile: string | null, mark: string) => {
     const view = await open(profile)
     await view.navigate(`${address}/second?${mark}`)
-    await until(async () => expect(await inView(view, 'localStorage.visited')).toBe(`marked-word?${mark}`))
+    await vi.waitFor(async () => expect(await inView(view, 'localStorage.visited')).toBe(`marked-word?${mark}`))
     return view
   }
   const stored = async () => {
@@ -188,13 +189,13 @@ test('a private visit leaves nothing on the disk, and clearing takes the rest', 
   const lastingTab = await visit(null, 'lasting')
   await privateTab.close()
   // The engine writes a while later.
-  await until(async () => expect((await stored()).includes('marked-word?lasting')).toBe(true))
+  await vi.waitFor(async () => expect((await stored()).includes('marked-word?lasting')).toBe(true))
   expect((await stored()).includes('?hidden')).toBe(false)
 
   const closed = vi.fn()
   lastingTab.on('closed', closed)
   expect(await host.views.clear()).toBeGreaterThan(0)
-  await until(() => expect(closed).toHaveBeenCalledOnce())
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce())
   expect(await readdir(host.userDataPath)).not.toContain('website-engine')
 
   const view = await open()
@@ -243,7 +244,7 @@ test('when its engine is killed, the page comes back to its place', async () => 
   await browser.navigate({ browserSessionId: 'a', url: `${address}/` })
   await browser.attachPanel(place)
   const isDrawn = () =>
-    until(async () => {
+    vi.waitFor(async () => {
       const [red, , blue] = await colorAt(480, 330)
       expect([red! < 30, blue! > 200]).toEqual([true, true])
     })
@@ -256,7 +257,7 @@ test('when its engine is killed, the page comes back to its place', async () => 
     ([, line]) => line!.includes(own) && !line!.includes('--type='),
   )!
   process.kill(Number(engine), 'SIGKILL')
-  await until(async () => expect(await colorAt(480, 330)).toEqual([255, 255, 255, 255]))
+  await vi.waitFor(async () => expect(await colorAt(480, 330)).toEqual([255, 255, 255, 255]))
   await isDrawn()
   expect(window.isDestroyed()).toBe(false)
   await browser.closeAllBrowserUseSessions()
