@@ -151,7 +151,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     windows,
     workplaces,
     sharedPlaces: projects.places,
-    reserve: createDiskReserve(path.join(ownFolder, 'state/room-for-last-words')),
+    reserve: createDiskReserve(path.join(ownFolder, 'state')),
     log,
   })
   const dreaming = createDreaming({ ...conversations, models: createModelCalls(credentials, log), windows, log })

@@ -16,6 +16,8 @@ import { createDeviceProduct } from '../product.ts'
 import { deviceRoutes } from '../server.ts'
 import { serveOnSocket } from '../socket-server.ts'
 import { openDatabase } from '../storage/database.ts'
+import { createDiskReserve } from '../storage/disk-reserve.ts'
+import { diskFailure } from '../storage/storage-errors.ts'
 import { createDeviceVault } from '../vault/device-vault.ts'
 import { createDeviceLog, type DeviceLogFile } from './device-log.ts'
 import { createLifetime } from './lifetime.ts'
@@ -51,10 +53,13 @@ export async function serveDevice(options: ServeOptions): Promise<RunningDevice>
   try {
     return await serveLedger(ledgerFile, log, options)
   } catch (error) {
-    if (!isDamage(error)) throw error
-    // A new ledger is better than no agent at all.
-    log.warn('ledger_damaged', errorTrace(error))
-    setAside(ledgerFile)
+    if (isDamage(error)) {
+      // A new ledger is better than no agent at all.
+      log.warn('ledger_damaged', errorTrace(error))
+      setAside(ledgerFile)
+    } else if (!diskFailure(error) || !createDiskReserve(stateFolder).release()) {
+      throw error
+    }
     return await serveLedger(ledgerFile, log, options)
   }
 }

@@ -1,6 +1,10 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
 
-/** Room for the last words of runs. On a disk that is full, nothing else could tell the user why they have ended. */
+/**
+ * Room for the last words of runs. On a disk that is full, nothing else could tell the user why they have ended. It stays
+ * there between runs, so that a device also starts on such a disk.
+ */
 export interface DiskReserve {
   /** Takes the room, as far as there is any. */
   keep(): void
@@ -10,14 +14,15 @@ export interface DiskReserve {
 
 const BYTES = 2 * 1024 * 1024
 
-export function createDiskReserve(file: string): DiskReserve {
+export function createDiskReserve(stateFolder: string): DiskReserve {
+  const file = path.join(stateFolder, 'room-for-last-words')
   let isKept = false
 
   function release(): boolean {
-    const wasKept = isKept
     isKept = false
+    const wasThere = existsSync(file)
     rmSync(file, { force: true })
-    return wasKept
+    return wasThere
   }
 
   return {
