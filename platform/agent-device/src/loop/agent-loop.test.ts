@@ -315,6 +315,14 @@ test('only a provider that doesn’t know a key has refused it', async () => {
   expect(failure).toMatchObject({ safe_message: expect.stringContaining('refuses the key') })
 })
 
+test('a vault that can’t be written says nothing of the key', async () => {
+  agent = await openTestAgent()
+  const isFull = Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR', errcode: 13 })
+  agent.credentials.resolve.mockRejectedValueOnce(isFull)
+  const { failure } = await agent.outcome(await agent.ask('Hello'))
+  expect(failure).toMatchObject({ safe_message: expect.stringContaining('disk is full') })
+})
+
 test('after an answer that failed before its first word, user and model still take turns', async () => {
   agent = await openTestAgent({ turns: [[refuse(404)], ['Hello.'], [refuse(404)], [refuse(404)]] })
   for (const text of ['One', 'Two', 'Three', 'Four', 'Five']) await agent.ask(text)

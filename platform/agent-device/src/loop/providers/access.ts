@@ -32,6 +32,8 @@ export function createAccess(credentials: ModelCredentials, log: DeviceLog): Ope
     const { value, leaseId } = await credentials.resolve(credentialRef, connectionId).catch((error: unknown) => {
       const { code, status } = error as { code?: unknown; status?: unknown }
       log.warn('model_key_unavailable', { code, status })
+      // The vault can't be read or written, and entering the key again would change nothing.
+      if (!String(code).startsWith('MODEL_CREDENTIAL_')) throw error
       throw new DeviceFailure('UNAUTHENTICATED', status === 'invalid' ? RUN_REASONS.keyRefused : RUN_REASONS.keyMissing)
     })
     // Only what the settings show of the connection depends on it.
