@@ -44,6 +44,7 @@ async function makeAnnsData(): Promise<void> {
   await signInByCode(user)
   await connectModel(user, model)
   await forgetWorkspace(user)
+  await user.hasStored()
   await user.quit()
   await model.close()
   await vi.waitFor(() => expect(processesOf(folder)).toEqual([]))

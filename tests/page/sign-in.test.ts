@@ -28,6 +28,7 @@ it('makes an account with a password, which outlives a restart', async () => {
   await first.fill('Password', 'abc123')
   await first.press('Sign in')
   await first.press(ACCOUNT)
+  await first.hasStored()
   await first.quit()
 
   const second = await openWindow(folder)
@@ -50,6 +51,7 @@ it('keeps the sign-in while the service is away, and recovers by itself', async 
   const returned = await startCloud(dir, cloud.port)
   await first.sees('Connection restored')
   await first.press(ACCOUNT)
+  await first.hasStored()
   await first.quit()
 
   await returned.close()

@@ -77,6 +77,7 @@ it('is as the user has set it up, in every window and after a restart, until the
   await user.press('简体中文 / Chinese (Simplified)\nWhole interface')
   const chosen = ['zh-CN', 'night', 'rail']
   for (const page of [user.page, other]) await vi.waitFor(async () => expect(await looksOf(page)).toEqual(chosen))
+  await user.hasStored()
   await user.quit()
 
   const { now } = Date

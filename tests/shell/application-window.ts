@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { expect, vi } from 'vitest'
 import type { LocalServices } from '../../platform/local-services.ts'
@@ -14,6 +14,8 @@ export interface ApplicationWindow {
   /** Waits for the page of a later window; they count from 1. */
   pageOf(window: number): Promise<HostPage>
   call<Reply>(command: string, payload: object): Promise<Reply>
+  /** Until the disk has what the page has stored, for tests that end sooner than people do and then start anew. */
+  hasStored(): Promise<void>
   quit(): Promise<void>
 }
 
@@ -79,6 +81,15 @@ export async function startApplication(
     pageOf,
     call: (command, payload) =>
       page.evaluate(`__QUILLSTEAD_DESKTOP__.invoke(${JSON.stringify(command)}, ${JSON.stringify(payload)})`),
+    async hasStored() {
+      const since = Date.now()
+      await page.evaluate(`localStorage.setItem('asked-at', ${since})`)
+      const storage = path.join(folder, 'data/page-engine/Default/Local Storage/leveldb')
+      await vi.waitFor(async () => {
+        const files = await Promise.all((await readdir(storage)).map((name) => stat(path.join(storage, name))))
+        expect(Math.max(...files.map(({ mtimeMs }) => mtimeMs))).toBeGreaterThan(since)
+      })
+    },
     async quit() {
       host.app.quit()
       await ended

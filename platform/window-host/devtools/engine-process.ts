@@ -89,6 +89,8 @@ function engineArguments({ profilePath, headless, isDark, switches, firstWindow 
     '--disable-extensions',
     // The last two have questions of their own, which no policy keeps from foreign documents.
     '--disable-blink-features=AutomationControlled,EyeDropperAPI,FileSystemAccessLocal',
+    // Else what pages store reaches the disk late, after minutes for those that store often, and is lost in a crash.
+    '--enable-aggressive-domstorage-flushing',
     // Frames of others then take the keyboard from nobody, wherever the page says so: `focus-without-user-activation`.
     '--enable-blink-features=BlockingFocusWithoutUserActivation',
     // Errors only, which are told when it ends badly: that the display is out of reach, for example.

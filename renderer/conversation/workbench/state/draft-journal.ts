@@ -4,7 +4,7 @@ import { DRAFT_LIFETIME_MS, type Draft, readDraft, type StoredDraft } from './dr
 
 /**
  * A second place for drafts. The page's storage reaches the disk late: who loses the page engine loses what they wrote
- * in the last minutes. Emptied drafts stay here as empty ones, or a text that was sent would come back.
+ * last. Emptied drafts stay here as empty ones, or a text that was sent would come back.
  */
 export interface DraftJournal {
   /** Is on the disk soon, however long the user goes on writing. */
