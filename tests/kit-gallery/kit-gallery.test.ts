@@ -187,6 +187,18 @@ test('a typed confirmation lies on top and wants the exact text', async () => {
   expect(await hasFocus(page.getByRole('button', { name: 'Delete' }))).toBe(true)
 })
 
+test('the focus stays on what only moves, and goes on when what has it is removed', async () => {
+  page = await gallery.open('', calm)
+  const remove = (name: string) => page.getByRole('button', { name: `Remove ${name}` })
+  await remove('mail').focus()
+  await remove('mail').evaluate(({ parentElement: chip }) => chip!.parentElement!.append(chip!))
+  await expect.poll(() => hasFocus(remove('mail'))).toBe(true)
+  await page.keyboard.press('Enter')
+  await expect.poll(() => hasFocus(remove('slides'))).toBe(true)
+  await page.mouse.click(2, 2)
+  expect(await hasFocus(remove('slides'))).toBe(false)
+})
+
 test('a dialog that a menu opens gives the focus back to the trigger of the menu', async () => {
   page = await gallery.open('', calm)
   await pressKeys(page.locator('#layers-menu'), 'Enter', 'Enter', 'Enter')
