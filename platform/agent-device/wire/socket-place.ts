@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -7,6 +8,8 @@ import path from 'node:path'
 export interface SocketPlace {
   /** Answers the address of one of its sockets. The name is a single letter: the system cuts longer paths off. */
   socketPath(name: string): string
+  /** Whether it is still there: people and programs clean up folders of temporary files. */
+  isThere(): boolean
   remove(): Promise<void>
 }
 
@@ -15,12 +18,13 @@ const MAX_SOCKET_PATH = 100
 export async function createSocketPlace(prefix: string): Promise<SocketPlace> {
   if (process.platform === 'win32') {
     const pipe = `\\\\.\\pipe\\${prefix}-${randomUUID()}`
-    return { socketPath: (name) => `${pipe}-${name}`, remove: async () => {} }
+    return { socketPath: (name) => `${pipe}-${name}`, isThere: () => true, remove: async () => {} }
   }
   const parent = tmpdir().length < MAX_SOCKET_PATH - `${prefix}-XXXXXX/s`.length ? tmpdir() : '/tmp'
   const folder = await mkdtemp(path.join(parent, `${prefix}-`))
   return {
     socketPath: (name) => path.join(folder, name),
+    isThere: () => existsSync(folder),
     remove: () => rm(folder, { recursive: true, force: true }),
   }
 }

@@ -45,6 +45,14 @@ test('a device that hangs is replaced', async () => {
   await vi.waitFor(() => expect(() => process.kill(hanging.pid, 0)).toThrow())
 })
 
+test('a device whose sockets were cleaned away gives way to the next one', async () => {
+  const earlier = await reach()
+  await rm(path.dirname((await readEndpoint(folder))!.socketPath), { recursive: true })
+  earlier.close()
+  const next = await reach()
+  expect(next.runtimeInstanceId).not.toBe(earlier.runtimeInstanceId)
+})
+
 test('a device of another build is replaced', async () => {
   const earlier = await reach()
   const nextBuild = path.join(folder, 'next-build.mjs')

@@ -4,6 +4,8 @@ export interface LifetimeOptions {
   /** How long it waits for the first one. */
   firstClientMs: number
   isBusy(): boolean
+  /** Whether another application could come. */
+  isReachable(): boolean
   end(): void
 }
 
@@ -13,17 +15,24 @@ export interface Lifetime {
   close(): void
 }
 
-const BUSY_CHECK_MS = 5000
+const LOOK_MS = 5000
 
 /** Ends a process that nobody needs any more: neither an application nor work that goes on without one. */
-export function createLifetime({ lingerMs, firstClientMs, isBusy, end }: LifetimeOptions): Lifetime {
+export function createLifetime({ lingerMs, firstClientMs, isBusy, isReachable, end }: LifetimeOptions): Lifetime {
   let clients = 0
   let timer: NodeJS.Timeout | undefined
   wait(firstClientMs)
 
   function wait(ms: number): void {
     clearTimeout(timer)
-    timer = setTimeout(() => (lingerMs > 0 && isBusy() ? wait(BUSY_CHECK_MS) : end()), ms)
+    const step = Math.min(ms, LOOK_MS)
+    timer = setTimeout(() => {
+      // The next one can't start as long as this one has the ledger, and goes on with its work.
+      if (!isReachable()) end()
+      else if (ms > step) wait(ms - step)
+      else if (lingerMs > 0 && isBusy()) wait(LOOK_MS)
+      else end()
+    }, step)
   }
 
   return {

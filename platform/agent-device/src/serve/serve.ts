@@ -90,15 +90,20 @@ async function serveLedger(ledgerFile: string, log: DeviceLogFile, options: Serv
   unfinished.defer(product.close)
 
   onStage('starting')
-  const lifetime = createLifetime({ lingerMs, firstClientMs: FIRST_CLIENT_MS, isBusy: product.isBusy, end })
-  unfinished.defer(lifetime.close)
-
   const runtimeInstanceId = randomUUID()
   const token = randomBytes(32).toString('base64url')
   const grants = createExecutionGrants(deviceId)
   await removeLeftSockets(runtimeRoot)
   const place = await createSocketPlace(SOCKETS)
   unfinished.defer(place.remove)
+  const lifetime = createLifetime({
+    lingerMs,
+    firstClientMs: FIRST_CLIENT_MS,
+    isBusy: product.isBusy,
+    isReachable: place.isThere,
+    end,
+  })
+  unfinished.defer(lifetime.close)
   const [socketPath, processSocketPath] = [place.socketPath('s'), place.socketPath('p')]
   const calls = await serveOnSocket({
     socketPath,
