@@ -1,5 +1,6 @@
 import { isJsonObject } from '@quillstead/types/json-object'
 import { isRuntimeIdentifier } from '@quillstead/types/uuid'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { projectAddressKey, type ProjectAddressRef } from '../hosted/cloud/project-reference.ts'
 
 /** A workspace as a possible home of a shared project. */
@@ -8,6 +9,8 @@ export interface ProjectAddress {
   readonly name: string
   /** The id by which the user selects the workspace. */
   readonly selectionId: string
+  /** The folder behind it, if the user may share that. */
+  readonly folder?: Pick<WorkspaceRecord, 'name' | 'runtimeScopeId'>
 }
 
 export interface ProjectAddressPage {

@@ -32,7 +32,10 @@ export function useLocalProjectDirectory(): ProjectAddressReader {
       const items = page.items.flatMap((entry) => {
         const workspace = own.get(entry.selectionId)
         if (!workspace) return []
-        const shown = { ...entry, name: workspaceName(workspace) }
+        const name = workspaceName(workspace)
+        const { kind, runtimeScopeId } = workspace
+        const canShare = kind === 'local' && runtimeScopeId !== ''
+        const shown = { ...entry, name, ...(canShare && { folder: { name, runtimeScopeId } }) }
         entries.set(shown, entry)
         return [shown]
       })

@@ -28,6 +28,7 @@ const FOLDERS = ['Harbour Street', 'Studio'].map((name, index) => ({
   ref: { kind: 'local', tenantId: 'mara', workspaceId: String(index), deviceId: 'desk' } as const,
   name,
   selectionId: name,
+  folder: { name, runtimeScopeId: String(index) },
 }))
 const LOST = ['reconnecting', 'paused', 'ended']
 const ALONE = [...LOST, 'not-ready', 'over', 'joined']
