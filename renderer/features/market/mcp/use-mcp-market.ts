@@ -106,7 +106,8 @@ export function useMcpMarket({ runtime, query, scope, excludeComponentBundles, i
       return undefined
     } catch (failure) {
       error.value = describe(failure)
-      client.notify('error', error.value, SOURCE)
+      // The dialog says it beside what was typed.
+      if (!setupOpen.value) client.notify('error', error.value, SOURCE)
       return { failure }
     } finally {
       pendingAction.value = ''

@@ -7,6 +7,8 @@ import type { SkillListing } from './skill-market-api.ts'
 /** How the market shows a skill that is only published. */
 
 export const PUBLIC_ID = 'public:'
+/** It stays the skill's source when that is installed. */
+export const PUBLIC_SOURCE = 'quillstead-public'
 
 export function publicSkillItem(listing: SkillListing): SkillMarketItem {
   const { id, display_name: displayName, description, featured, current_version_id: versionId } = listing
@@ -15,7 +17,7 @@ export function publicSkillItem(listing: SkillListing): SkillMarketItem {
     name: publicSkillName(listing),
     displayName: trimmed(displayName),
     description: trimmed(description),
-    source: 'quillstead-public',
+    source: PUBLIC_SOURCE,
     sourceType: 'external',
     category: publicSkillCategory(listing),
     tags: publicSkillTags(listing),

@@ -3,6 +3,7 @@ import { memberOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { translate, translateValue } from '../../../shell/text/translate.ts'
 import { runtimeSkillDisplay } from '../../../workbench-surfaces/tool-results/runtime-skills.ts'
 import type { SkillMarketItem } from '../../plugins/index.ts'
+import { PUBLIC_SOURCE } from '../service/public-skill-item.ts'
 
 const TEXTS = 'desktop.skillMarket'
 
@@ -31,8 +32,8 @@ export const STATUS_MARKS = {
 } as const satisfies Record<ReturnType<typeof statusClass>, StateMark>
 
 export function sourceText(skill: SkillMarketItem): string {
-  if (isPublicSkill(skill)) return translate(`${TEXTS}.source.public`)
-  const { sourceType } = skill
+  const { source, sourceType } = skill
+  if (source === PUBLIC_SOURCE || isPublicSkill(skill)) return translate(`${TEXTS}.source.public`)
   return sourceType === 'hub' ? 'Hub' : translate(`${TEXTS}.source.${sourceType}`)
 }
 
