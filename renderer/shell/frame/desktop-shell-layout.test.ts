@@ -160,8 +160,13 @@ test('the open rail stays for whoever goes through it by keyboard, and gives the
   const isOpen = () => host.attributes('data-transient-expanded') === 'true'
   const entry = frame.get<HTMLElement>('nav a').element
   const outside = document.body.appendChild(document.createElement('button'))
+  const dialog = document.body.appendChild(document.createElement('section'))
+  dialog.setAttribute('aria-modal', 'true')
+  const inDialog = dialog.appendChild(document.createElement('button'))
   await host.trigger('pointerenter')
-  for (const element of [entry, outside, entry]) element.focus()
+  for (const element of [entry, outside, entry, inDialog]) element.focus()
+  await vi.advanceTimersByTimeAsync(5000)
+  entry.focus()
   await host.trigger('pointerleave')
   await vi.advanceTimersByTimeAsync(5000)
   expect(isOpen()).toBe(true)
