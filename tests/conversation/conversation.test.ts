@@ -97,8 +97,14 @@ it('a conversation grows as the agent answers, and is the same whenever the user
   await say('Something else')
   await hears(user, 'A different')
   expect(await hasTerminal()).toBe(true)
+  // The field is in the same place in every frame on the way.
+  await user.page.evaluate(`window.placesOfField = new Set(); (function note() {
+    placesOfField.add(document.querySelector('.workbench-layout__composer').getBoundingClientRect().left)
+    requestAnimationFrame(note)
+  })()`)
   await keys.choose('Good morning', { back: true })
   await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(rows))
+  expect(await user.page.evaluate('placesOfField.size')).toBe(1)
   expect(await hasTerminal()).toBe(false)
   model.release()
   await vi.waitFor(async () => expect(await unreadTitles(user)).toEqual(['Something else']))

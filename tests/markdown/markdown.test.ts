@@ -360,6 +360,20 @@ test('the visual editor reports nothing until the user changes something, and th
   expect(told.length).toBeGreaterThan(1)
 })
 
+test('the text stands still while somebody clicks into it and selects a word', async () => {
+  page = await gallery.open('?editor&empty')
+  await show({ content: '# Roof\n\nSlate\n' })
+  const word = page.locator('.ProseMirror p')
+  await word.waitFor()
+  const top = () => page.evaluate(() => document.querySelector('.ProseMirror h1')!.getBoundingClientRect().top)
+  await word.click()
+  await page.waitForFunction(() => document.querySelector('.prosemirror-virtual-cursor') !== null)
+  const withCaret = await top()
+  await word.dblclick()
+  await page.waitForFunction(() => document.querySelector('.prosemirror-virtual-cursor') === null)
+  expect(await top()).toBe(withCaret)
+})
+
 test('whoever writes goes on in the same place when the text changes elsewhere', async () => {
   page = await gallery.open('?editor&empty')
   await show({ content: 'Roof\n\nWalls\n' })

@@ -126,7 +126,8 @@ export function useWorkbench() {
   const isAvailable = useDeviceCapabilities()
   const quickAccess = useConversationWorkbenchQuickAccessControls({
     conversationId: () => conversationId.value,
-    isShown: () => controllerSnapshot.value !== undefined || isPreview.value,
+    // Also while it loads: the text beside would move to the middle and back.
+    isShown: () => controllerSnapshot.value !== undefined || isPreview.value || routeLoader.routeLoading.value,
     entries: routeState.activityTimelineEntries,
     missionGraph: routeState.missionGraph,
     surfaces: conversationSurfaces,
