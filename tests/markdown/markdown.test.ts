@@ -351,11 +351,11 @@ test('the visual editor reports nothing until the user changes something, and th
   expect(await page.evaluate(() => window.markdown.editor!.getContent())).toBe(original)
 
   await page.keyboard.press('End')
-  await page.keyboard.type(' of it', { delay: 50 })
+  await page.keyboard.type('ing', { delay: 50 })
   const told: unknown[] = []
   await expect
     .poll(async () => told.push(...(await takeEvents())) && told.at(-1))
-    .toEqual(['change', original.replace('End', 'End of it\n')])
+    .toEqual(['change', original.replace('End', 'Ending\n')])
   // Not only after a pause: until then, another text from outside would take the place of what was written.
   expect(told.length).toBeGreaterThan(1)
 })
@@ -378,7 +378,7 @@ test('whoever writes goes on in the same place when the text changes elsewhere',
   page = await gallery.open('?editor&empty')
   await show({ content: 'Roof\n\nWalls\n' })
   await page.locator('.ProseMirror p').last().click()
-  await page.keyboard.press('End')
+  await moveCaretTo('End')
   await show({ content: 'Roof of slate\n\nWalls\n' })
   await page.keyboard.type(' too')
   const text = () => page.evaluate(() => window.markdown.editor!.getContent())
@@ -389,11 +389,14 @@ test('a task that is begun beside a finished one is still to do', async () => {
   page = await gallery.open('?editor&empty')
   await show({ content: '- [x] roof\n' })
   await page.locator('.ProseMirror li p').click()
-  for (const key of ['End', 'Enter', 'b', 'ArrowUp', 'Home', 'Enter', 'ArrowUp', 'a']) {
-    await page.keyboard.press(key)
-    // The editor hears a moment later where the caret has gone.
-    await page.evaluate(() => new Promise(requestAnimationFrame))
-  }
+  await moveCaretTo('End')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('b')
+  await page.keyboard.press('ArrowUp')
+  await moveCaretTo('Home')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.type('a')
   const text = () => page.evaluate(() => window.markdown.editor!.getContent())
   await expect.poll(text).toBe('- [ ] a\n- [x] roof\n- [ ] b\n')
 })
@@ -451,6 +454,13 @@ test('an image that is pasted into the visual editor is stored, and keeps its na
   const written = () => page.evaluate(() => window.markdown.props.content)
   await expect.poll(written).toBe('![roof](https://files.example/roof.gif)\n')
 })
+
+/** The editor hears of the caret some time after such a key, but of what is written at once. */
+async function moveCaretTo(key: 'Home' | 'End') {
+  await page.keyboard.press(key)
+  await page.keyboard.type('x')
+  await page.keyboard.press('Backspace')
+}
 
 /** In place of actions, which can't travel into the page, comes a record of what they were asked. */
 async function show(props: Props) {
