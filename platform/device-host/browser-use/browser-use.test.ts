@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { BrowserUseSession } from '@quillstead/types/device-surfaces'
 import { createMemoryHost, type MemoryHost } from '@quillstead/memory-host/memory-host'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -192,6 +193,22 @@ test('the agent hears once that a download runs, and once where it has ended', a
   await vi.waitFor(async () => expect(await look()).toBe('Downloaded "plan.pdf" to /in/plan.pdf'))
   expect(await look()).toBe('')
 }, 20_000)
+
+test('the agent hears where its click has led, however busy the page is', async () => {
+  await create('a')
+  await navigate('a', 'https://one.example/')
+  const [view] = host.views.all()
+  let untilFree = Promise.resolve()
+  host.answers.devtools = async (method, params) => {
+    if (method === 'Runtime.evaluate') await untilFree
+    if (params && 'type' in params && params.type === 'mouseReleased') {
+      untilFree = delay(400).then(() => void view!.navigate('https://two.example/'))
+    }
+    return {}
+  }
+  const click = { browserSessionId: 'a', action: 'click', point: { x: 1, y: 1 } } as const
+  expect(await controller.act(click)).toMatchObject({ url: 'https://two.example/' })
+})
 
 test('an engine that ends comes back with its page once, and says so the next time', async () => {
   const { page } = openWindow()

@@ -211,6 +211,10 @@ async function orLater<Answer>(work: Promise<Answer>): Promise<Answer | undefine
 }
 
 async function settle(view: WebView, tabs: BrowserTabs): Promise<void> {
+  // A busy page answers in its turn: after what was done, and after what that has set off.
+  for (let turn = 0; turn < 2; turn++) {
+    await orLater(view.devtools('Runtime.evaluate', { expression: '0' }).catch(() => {}))
+  }
   await delay(REACTION_MS)
   const deadline = Date.now() + MAX_LOADING_MS
   const isBusy = ({ loading, dialog }: WebViewState) => loading && dialog?.kind !== 'sign-in'
