@@ -104,10 +104,12 @@ it('a site that the agent makes shows whole, and follows each change while the u
   model.play(writes, ['The page is there.'])
   await say(user, 'Make a page for our summer party')
   await hears(user, 'The page is there.')
-  const cards = await user.page.evaluate<string[]>(
-    `[...document.querySelectorAll('.timeline-entry__artifact-files > *')].map((card) => card.innerText.split('\\n')[0])`,
-  )
-  expect(cards).toEqual(['index.html'])
+  const cards = () =>
+    user.page.evaluate<string[]>(
+      `[...document.querySelectorAll('.timeline-entry__artifact-files > *')].map((card) => card.innerText.split('\\n')[0])`,
+    )
+  // They may come a moment after the last word.
+  await vi.waitFor(async () => expect(await cards()).toEqual(['index.html']))
 
   await listen(user)
   await click(user, 'index.html')
