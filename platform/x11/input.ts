@@ -47,6 +47,8 @@ const WHEEL_STEP = 100
 const MAX_WHEEL_STEPS = 100
 /** Programs learn of a changed keyboard in their own time. */
 const KEYBOARD_MS = 100
+/** Busy ones also read keys late: until then those must mean what was typed. */
+const READING_MS = 300
 const DRAG_STEPS = 12
 const DRAG_STEP_MS = 15
 const CAPS_IS_ON = 2
@@ -89,17 +91,17 @@ export async function openInput(connection: XConnection): Promise<XInput> {
       keyboard.keys.set(keysym, { code, shift: false })
     })
     try {
-      if (missing.length > 0) await settleKeyboard()
+      if (missing.length > 0) await settleKeyboard(KEYBOARD_MS)
       await use(keyboard)
-      if (missing.length > 0) await settleKeyboard()
+      if (missing.length > 0) await settleKeyboard(READING_MS)
     } finally {
       giveBack()
     }
     await connection.settle()
   }
-  async function settleKeyboard(): Promise<void> {
+  async function settleKeyboard(ms: number): Promise<void> {
     await connection.settle()
-    await delay(KEYBOARD_MS)
+    await delay(ms)
   }
   function giveBack(): void {
     for (const code of lent) client.ChangeKeyboardMapping(code, 2, [0, 0])

@@ -96,6 +96,7 @@ test('the text keeps its place while the margin is empty, and moves only when th
 test('whoever reads keeps the line in every frame, and whoever follows sees the end, while the screen moves', async () => {
   await open('drawn=1&times=25')
   const view = page.locator('.conversation-timeline__viewport')
+  await view.locator('p').first().waitFor()
   const watch = () =>
     page.evaluate(async () => {
       const { drawnFrames, grow } = window as unknown as { drawnFrames: typeof DrawnFrames; grow(): void }
