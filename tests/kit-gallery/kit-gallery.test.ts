@@ -199,6 +199,17 @@ test('the focus stays on what only moves, and goes on when what has it is remove
   expect(await hasFocus(remove('slides'))).toBe(false)
 })
 
+test('who removes something with the mouse isn’t taken to a distant next control', async () => {
+  page = await gallery.open('', calm)
+  const remove = (name: string) => page.getByRole('button', { name: `Remove ${name}` })
+  await remove('slides').evaluate(({ parentElement: chip }) => (chip!.style.marginBlockStart = '4000px'))
+  await remove('mail').scrollIntoViewIfNeeded()
+  const { y } = (await remove('slides').boundingBox())!
+  await remove('mail').click()
+  await expect.poll(() => hasFocus(remove('slides'))).toBe(true)
+  expect(await remove('slides').boundingBox()).toMatchObject({ y })
+})
+
 test('a dialog that a menu opens gives the focus back to the trigger of the menu', async () => {
   page = await gallery.open('', calm)
   await pressKeys(page.locator('#layers-menu'), 'Enter', 'Enter', 'Enter')
