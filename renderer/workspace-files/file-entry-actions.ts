@@ -5,7 +5,7 @@ import { localPathOfQueryFile } from '../artifacts/model/artifact-paths.ts'
 import { requireCommandResult } from '../shell/bridge/desktop-bridge.ts'
 import { fileReferenceTarget } from '../shell/bridge/file-reference.ts'
 import { deleteLocalFile, revealLocalFileInManager } from '../shell/bridge/local-files.ts'
-import { codeOf, messageOf } from '../shell/diagnostics/thrown-values.ts'
+import { codeOf, memberOf, messageOf } from '../shell/diagnostics/thrown-values.ts'
 import { clientFeedback } from '../shell/feedback/client-feedback.ts'
 import { copyTextToClipboard } from '../shell/support/clipboard.ts'
 import { useFilePreview, type OpenArtifact } from './file-preview.ts'
@@ -13,7 +13,7 @@ import { useFileQueryContext } from './file-query-context.ts'
 import { FileQueryFailure } from './file-query-failure.ts'
 import { fileReferenceRevisionKey } from './file-reference-keys.ts'
 import type { FileRowAction, FileRowActionId } from './file-row-actions.ts'
-import { fileText } from './file-texts.ts'
+import { fileText, type FileTextName } from './file-texts.ts'
 
 /** What can be done with the files of a list, beyond opening them. */
 export function useFileEntryActions(workspace: MaybeRefOrGetter<WorkspaceRecord | null | undefined>): {
@@ -117,15 +117,19 @@ async function removeFile(path: string, revision: string, workspaceRoot: string)
   try {
     return requireCommandResult(await deleteLocalFile(path, revision, { workspaceRoot })).recoveryPath
   } catch (error) {
+    // Somebody was still writing: the file has left its place all the same, with all that was written.
+    const recoveryPath = memberOf(memberOf(error, 'details'), 'recoveryPath')
+    if (typeof recoveryPath === 'string') return recoveryPath
     // The shell has only one language.
-    throw NOT_DELETED.has(codeOf(error)) ? new Error(fileText('action.notDeleted'), { cause: error }) : error
+    const text = FAILURE_TEXTS[codeOf(error) ?? '']
+    throw text ? new Error(fileText(text), { cause: error }) : error
   }
 }
 
-const NOT_DELETED: ReadonlySet<string | undefined> = new Set([
-  'WORKSPACE_FILE_CONFLICT',
-  'WORKSPACE_FILE_REMOVE_UNAVAILABLE',
-])
+const FAILURE_TEXTS: Partial<Record<string, FileTextName>> = {
+  WORKSPACE_FILE_CONFLICT: 'action.notDeleted',
+  WORKSPACE_FILE_REMOVE_UNAVAILABLE: 'action.failed',
+}
 
 async function copyPath(path: string): Promise<void> {
   await copyTextToClipboard(path)

@@ -275,14 +275,20 @@ test('project files on this computer are removed in the version that is shown, o
   expect([toasts, invalidate.mock.calls]).toEqual([['error 文件未删除：它刚刚发生了变化，或正在被使用'], []])
 })
 
-test('whoever removes a file learns where its copy is', async () => {
-  const removed = { path: 'a.txt', deleted: true, recoveryPath: '/kept/content' }
+test.each([
+  ['at rest', '/kept/content', { path: 'a.txt', deleted: true, recoveryPath: '/kept/content' }],
+  [
+    'being written',
+    '/kept/new',
+    { error: { code: 'WORKSPACE_FILE_CONFLICT', details: { recoveryPath: '/kept/new' } } },
+  ],
+])('whoever removes a file that is %s learns where its copy is', async (_, copy, removed) => {
   installDesktopBridge(({ command }) => (command === 'workspace_delete_local_file' ? removed : 'w1'))
   const { press, useMenu } = await mountPanel([projectFile('a.txt', { revision: 'a'.repeat(64) })])
   await press('项目文件')
   await useMenu('a.txt', '删除文件')
   await flushPromises()
-  expect(toasts).toEqual(['success 已删除 a.txt，副本保留在 /kept/content'])
+  expect(toasts).toEqual([`success 已删除 a.txt，副本保留在 ${copy}`])
 })
 
 test('what the agent runtime keeps is copied, shown and saved by way of the preview', async () => {
