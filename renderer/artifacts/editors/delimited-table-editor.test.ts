@@ -1,3 +1,4 @@
+import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { setInterfaceLocale } from '../../shell/text/i18n.ts'
@@ -53,6 +54,23 @@ test('whatever was done is taken back step by step, and done again', async () =>
   await nextTick()
   await key('z')
   expect(props.modelValue).toBe('Name\n')
+})
+
+test('who takes back a new row stays in the table, and can go on taking back', async () => {
+  const { cell, add, props } = open('Name\nBo\n')
+  const undo = () => {
+    const keys = { key: 'z', ctrlKey: true, bubbles: true }
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', keys))
+    return flushPromises()
+  }
+  await cell('A2').setValue('Eda')
+  await add('Add row')
+  await flushPromises()
+  expect(document.activeElement).toBe(cell('A3').element)
+  await undo()
+  expect(document.activeElement).toBe(cell('A2').element)
+  await undo()
+  expect(props.modelValue).toBe('Name\nBo\n')
 })
 
 test('columns keep their width while somebody types', async () => {
