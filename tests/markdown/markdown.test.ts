@@ -394,6 +394,15 @@ test('a task that is begun behind a finished one is still to do', async () => {
   await page.keyboard.type('walls')
   const text = () => page.evaluate(() => window.markdown.editor!.getContent())
   await expect.poll(text).toBe('- [x] roof\n- [ ] walls\n')
+
+  // Also when the new one takes the place of what was selected.
+  await show({ content: '- [x] roof\n' })
+  await page.locator('.ProseMirror li p').click()
+  await moveToEndOfLine()
+  await page.keyboard.press('Shift+Home')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('doors')
+  await expect.poll(text).toContain('- [ ] doors\n')
 })
 
 test('a text looks the same whether it is read or edited', async () => {

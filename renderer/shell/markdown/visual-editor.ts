@@ -156,10 +156,11 @@ function beginTasksOpen(ctx: Ctx): void {
   const split = commands.get(splitListItemCommand.key)
   commands.remove(splitListItemCommand.key)
   commands.create(splitListItemCommand.key, () => (state, dispatch, view) => {
-    const { $from } = state.selection
-    const isAbove = $from.parentOffset === 0 && $from.parent.content.size > 0
+    const isAtStart = state.selection.$from.parentOffset === 0
     const openNewItem = (tr: Transaction) => {
-      const place = tr.selection.$from.before(-1)
+      const { $from } = tr.selection
+      const isAbove = isAtStart && $from.parent.content.size > 0
+      const place = $from.before(-1)
       const item = isAbove ? tr.doc.resolve(place).nodeBefore : tr.doc.nodeAt(place)
       if (item?.attrs['checked']) tr.setNodeAttribute(isAbove ? place - item.nodeSize : place, 'checked', false)
       dispatch?.(tr)
