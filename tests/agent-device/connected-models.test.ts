@@ -47,13 +47,17 @@ it('answers with connected models, and retries with a better key', async () => {
   const withModel = (connection: ModelConnectionRecord) => ({ model_selection: routeOf(connection) })
 
   expect(await outcomeOf(await user.say('Hello', undefined, withModel(open)), user.id)).toBe('completed')
-  provider.play([refuse(401, 'Unknown key')])
+  provider.play([refuse(401, 'Unknown key')], [refuse(401, 'Unknown key')])
   const messageId = crypto.randomUUID()
   const failed = await user.say('Hello', messageId, withModel(first))
   expect(await outcomeOf(failed, user.id)).toBe('failed')
   await save('custom:keyed', provider.baseUrl, 'anthropic', 'sk-marked-2')
   expect(await outcomeOf(await user.retry(failed, 1, messageId), user.id)).toBe('completed')
-  expect(provider.requests.map(({ headers }) => headers['x-api-key'])).toEqual(['sk-marked-1', 'sk-marked-2'])
+  expect(provider.requests.map(({ headers }) => headers['x-api-key'])).toEqual([
+    'sk-marked-1',
+    'sk-marked-1',
+    'sk-marked-2',
+  ])
 
   // A page can send no key elsewhere.
   const elsewhere = { ...routeOf(first), provider: { base_url: ownServer.baseUrl, api_format: 'openai' } }

@@ -13,7 +13,8 @@ it('a bad day loses no word, and says what would help', async () => {
   const ropeWalk = await createTestModelProvider({ format: 'anthropic' })
   onTestFinished(ropeWalk.close)
   await connect(user, 'Rope Walk', ropeWalk.baseUrl, 'sk-old')
-  ropeWalk.play([refuse(401, 'This key has expired')])
+  const refusal = [refuse(401, 'This key has expired')]
+  ropeWalk.play(refusal, refusal)
   await say(user, 'What for the roof?')
   await hears(user, 'This key has expired')
 

@@ -85,7 +85,7 @@ test('a member asks, answers, stops and begins again, and each command is settle
 })
 
 test('work that has failed is done once more', async () => {
-  const { actions, seen, texts } = await openScreen([[refuse(401)], ['Here it is.']])
+  const { actions, seen, texts } = await openScreen([[refuse(401)], [refuse(401)], ['Here it is.']])
   await actions.send(sendMessage(seen(), 'Write the programme'))
   await vi.waitFor(() => expect(actions.failed.value).toBeDefined())
   expect(await actions.retry()).toBe(true)

@@ -238,7 +238,7 @@ test('a question that nobody answers is over before the next day', async () => {
 test('the day after a refused key brings the next run', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: MONDAY })
   onTestFinished(() => void vi.useRealTimers())
-  const agent = await openTestAgent({ turns: [[refuse(401)], ['All is well.']] })
+  const agent = await openTestAgent({ turns: [[refuse(401)], [refuse(401)], ['All is well.']] })
   onTestFinished(agent.close)
   const daily = automationsOf(agent.device)
   const goalId = await daily.add()

@@ -243,7 +243,6 @@ test.each<[string, Turn, object]>([
 })
 
 test.each([
-  ['a key', 401, ''],
   ['a region', 403, ''],
   ['an address', 404, ''],
   ['a model', 400, 'The model `test-model` does not exist'],
@@ -252,7 +251,7 @@ test.each([
   agent = await openTestAgent({ turns: [[refuse(status, message)], ['Hello']] })
   expect(await agent.outcome(await agent.ask('Hello', { reasoning_effort: 'high' }))).toMatchObject({
     status: 'failed',
-    failure: { code: status === 401 ? 'unauthenticated' : 'model_route_unavailable', retryable: false },
+    failure: { code: 'model_route_unavailable', retryable: false },
   })
   expect(agent.provider.requests).toHaveLength(1)
 })

@@ -49,9 +49,8 @@ export function createModelCalls(credentials: ModelCredentials, log: DeviceLog):
   return {
     async ask({ route, request: { exchanges, ...rest }, usedCallIds, signal, onPart }) {
       const format = formatOf(route)
-      const access = await openAccess(route)
-      const { baseUrl, key, report } = access
-      const connection = createConnection(signal, access)
+      const { baseUrl, isLocal, key, report } = await openAccess(route)
+      const connection = createConnection(signal, isLocal)
       const request: ModelRequest = { ...rest, exchanges: takingTurns(exchanges) }
       let outcome: CredentialOutcome = 'resolution_failed'
       let hasSpoken = false

@@ -30,7 +30,7 @@ export function createPictureCalls(credentials: ModelCredentials, log: DeviceLog
   async function ask(maker: ModelAddress, prompt: string, signal: AbortSignal): Promise<unknown> {
     const access = await openAccess(maker)
     const { baseUrl, key, report } = access
-    const connection = createConnection(signal, access)
+    const connection = createConnection(signal, access.isLocal)
     let outcome: CredentialOutcome = 'resolution_failed'
     try {
       const headers = { ...openAiFormat.headers(key), accept: 'application/json' }

@@ -13,22 +13,14 @@ export interface Access {
   isLocal: boolean
   /** Null for a provider that wants none. */
   key: string | null
-  /** Whether the key was good before: some servers forget such a one for a moment. */
-  isProven: boolean
   /** Says what the provider did with the key. */
   report(outcome: CredentialOutcome): void
 }
 
 /** Takes the key out of the vault for each call. Nothing but the call's headers ever holds it. */
 export function createAccess(credentials: ModelCredentials, log: DeviceLog): OpenAccess {
-  /** By their references. */
-  const proven = new Set<string>()
-
-  async function takeKey(
-    credentialRef: string,
-    connectionId: string,
-  ): Promise<Pick<Access, 'key' | 'isProven' | 'report'>> {
-    if (credentialRef === '') return { key: null, isProven: false, report() {} }
+  async function takeKey(credentialRef: string, connectionId: string): Promise<Pick<Access, 'key' | 'report'>> {
+    if (credentialRef === '') return { key: null, report() {} }
     const { value, leaseId } = await credentials.resolve(credentialRef, connectionId).catch((error: unknown) => {
       const { code, status } = error as { code?: unknown; status?: unknown }
       log.warn('model_key_unavailable', { code, status })
@@ -38,12 +30,10 @@ export function createAccess(credentials: ModelCredentials, log: DeviceLog): Ope
     })
     // Only what the settings show of the connection depends on it.
     const report = (outcome: CredentialOutcome): void => {
-      if (outcome === 'accepted') proven.add(credentialRef)
-      else if (outcome === 'auth_rejected') proven.delete(credentialRef)
       credentials.reportResult(leaseId, outcome).catch(() => log.warn('model_key_report_failed'))
     }
     // A key that was copied with its dots, or with words around it, fits into no request.
-    if (/^[\x20-\x7e]+$/.test(value)) return { key: value, isProven: proven.has(credentialRef), report }
+    if (/^[\x20-\x7e]+$/.test(value)) return { key: value, report }
     report('auth_rejected')
     throw new DeviceFailure('UNAUTHENTICATED', RUN_REASONS.keyMisspelt)
   }

@@ -52,7 +52,7 @@ async function openConnection() {
   let reached = Promise.withResolvers<ServerResponse>()
   const server = createServer((_, response) => reached.resolve(response)).listen(0, '127.0.0.1')
   await new Promise((resolve) => server.once('listening', resolve))
-  const connection = createConnection(new AbortController().signal, { isLocal: false, isProven: false })
+  const connection = createConnection(new AbortController().signal, false)
   onTestFinished(() => {
     connection.close()
     server.closeAllConnections()

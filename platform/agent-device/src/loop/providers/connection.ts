@@ -5,7 +5,6 @@ import type { ReadableStream } from 'node:stream/web'
 import { createParser } from 'eventsource-parser'
 import { RUN_REASONS } from '@quillstead/types/run-reasons'
 import { DeviceFailure } from '../../failure.ts'
-import type { Access } from './access.ts'
 import { brokenOff } from './model-format.ts'
 import { createPatience, type Silence } from './patience.ts'
 
@@ -24,10 +23,7 @@ const LOCAL_SILENCE: Silence = { maxMs: 60 * 60 * 1000, maxAfterSleepMs: 60 * 60
 /** Of all that comes with it, which is far more than its text. */
 const MAX_ANSWER = 64 * 1024 * 1024
 
-export function createConnection(
-  signal: AbortSignal,
-  { isLocal, isProven }: Pick<Access, 'isLocal' | 'isProven'>,
-): Connection {
+export function createConnection(signal: AbortSignal, isLocal: boolean): Connection {
   const patience = createPatience(isLocal ? LOCAL_SILENCE : SILENCE)
   const either = AbortSignal.any([signal, patience.signal])
 
@@ -44,7 +40,8 @@ export function createConnection(
       const text = wellFormed(body)
       try {
         const response = await send(url, request, text)
-        if (response.status !== 401 || !isProven) return response
+        if (response.status !== 401) return response
+        // Each key was good when it was entered, and some servers forget such a one for a moment.
         await response.body?.cancel()
         return await send(url, request, text)
       } catch {
