@@ -19,15 +19,15 @@ import {
 import type { Ctx } from '@milkdown/kit/ctx'
 import { redoCommand, undoCommand } from '@milkdown/kit/plugin/history'
 import { uploadConfig } from '@milkdown/kit/plugin/upload'
-import { splitListItemCommand } from '@milkdown/kit/preset/commonmark'
 import type { Node } from '@milkdown/kit/prose/model'
-import { EditorState, Plugin, type Transaction } from '@milkdown/kit/prose/state'
+import { EditorState, Plugin } from '@milkdown/kit/prose/state'
 import type { EditorView, NodeView, NodeViewConstructor } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
 import { h, render } from 'vue'
 import { createDiagramPreviewBlock } from './diagram-preview-block.ts'
 import type { ImageUploader } from './document-image-upload.ts'
 import { describeImage, fileNameOf, type ImageLocator, isLoadableImage, showLocatedImage } from './document-images.ts'
+import { beginTasksOpen, leaveCaretWhereItIs, watchListItems } from './list-items.ts'
 import { formatOf, setLevel, toggleMark, type TextFormat, type TextMark } from './text-format.ts'
 import { describeControls } from './visual-editor-controls.ts'
 import { siteOfPicture, type WebPictures } from './web-pictures.ts'
@@ -119,6 +119,7 @@ export async function createVisualEditor(options: VisualEditorOptions): Promise<
     }),
   )
   builder.editor.use(drawImages(options))
+  builder.editor.use(leaveCaretWhereItIs)
   const editor = await builder.create()
   editor.action(beginTasksOpen)
   const lists = watchListItems(options.root)
@@ -148,41 +149,6 @@ export async function createVisualEditor(options: VisualEditorOptions): Promise<
       await builder.destroy()
     },
   }
-}
-
-/** An item that is begun behind a finished task would be finished, too. */
-function beginTasksOpen(ctx: Ctx): void {
-  const commands = ctx.get(commandsCtx)
-  const split = commands.get(splitListItemCommand.key)
-  commands.remove(splitListItemCommand.key)
-  commands.create(splitListItemCommand.key, () => (state, dispatch, view) => {
-    const isAtStart = state.selection.$from.parentOffset === 0
-    const openNewItem = (tr: Transaction) => {
-      const { $from } = tr.selection
-      const isAbove = isAtStart && $from.parent.content.size > 0
-      const place = $from.before(-1)
-      const item = isAbove ? tr.doc.resolve(place).nodeBefore : tr.doc.nodeAt(place)
-      if (item?.attrs['checked']) tr.setNodeAttribute(isAbove ? place - item.nodeSize : place, 'checked', false)
-      dispatch?.(tr)
-    }
-    return split()(state, dispatch && openNewItem, view)
-  })
-}
-
-/** The framework puts each item into a block of its own, without which screen readers would find no items. */
-function watchListItems(root: HTMLElement): MutationObserver {
-  const describe = () => {
-    for (const block of root.querySelectorAll('.milkdown-list-item-block:not([role])')) {
-      block.setAttribute('role', 'listitem')
-    }
-    for (const item of root.querySelectorAll('.milkdown-list-item-block > li:not([role])')) {
-      item.setAttribute('role', 'none')
-    }
-  }
-  const observer = new MutationObserver(describe)
-  observer.observe(root, { childList: true, subtree: true })
-  describe()
-  return observer
 }
 
 /** The document keeps the address as it is written. */
