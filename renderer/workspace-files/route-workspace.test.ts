@@ -11,26 +11,28 @@ const garden: WorkspaceRecord = { ...WORKSPACE, id: 'garden', path: '/home/mara/
 
 beforeEach(() => localStorage.clear())
 
-/** A shell that knows the default workspace and the garden, and resolves whatever it is asked for to the garden. */
+/** A shell that knows the default workspace and the garden. */
 function installShell() {
   const answers: Record<string, unknown> = {
     quillstead_workspace_list: [home, garden],
     quillstead_workspace_default: home,
-    quillstead_workspace_resolve: garden,
   }
   return installDesktopBridge(({ command }) => answers[command])
 }
 
 test.each([
-  [{ workspaceId: 'garden', session_id: 'c1' }, { workspaceId: 'garden' }, { sessionId: 'c1' }],
-  [{ workspace_id: ' ', workspace_path: ['/a', '/b'] }, { workspacePath: '/a' }, {}],
-])('the route %j names the workspace', async (routeQuery, payload, context) => {
-  const { calls } = installShell()
-  rememberedWorkspace.remember(home)
-  const resolved = await resolveRouteWorkspaceContext({ routeQuery })
-  expect(resolved).toEqual({ ...context, workspace: garden, source: 'route' })
-  expect(calls).toEqual([{ command: 'quillstead_workspace_resolve', payload: expect.objectContaining(payload) }])
-})
+  [{ workspaceId: 'garden', session_id: 'c1' }, garden, { sessionId: 'c1' }],
+  [{ workspace_id: ' ', workspace_path: ['/home/mara/garden/', '/b'] }, garden, {}],
+  [{ workspace_path: '/home' }, home, {}],
+])(
+  'the route %j names one of the known workspaces, or leads to the default one',
+  async (routeQuery, workspace, context) => {
+    const { calls } = installShell()
+    rememberedWorkspace.remember(WORKSPACE)
+    expect(await resolveRouteWorkspaceContext({ routeQuery })).toEqual({ ...context, workspace, source: 'route' })
+    expect(calls.map(({ command }) => command)).not.toContain('quillstead_workspace_resolve')
+  },
+)
 
 test('without one it is where the user was last, but a folder that was taken away doesn’t come back', async () => {
   const { calls } = installShell()

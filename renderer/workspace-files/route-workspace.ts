@@ -1,6 +1,6 @@
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import type { LocationQuery } from 'vue-router'
-import { loadDefaultWorkspace, loadDesktopWorkspaces, resolveDesktopWorkspace } from './desktop-workspace-client.ts'
+import { loadDefaultWorkspace, loadDesktopWorkspaces } from './desktop-workspace-client.ts'
 import { normalizeWorkspacePath } from './hidden-workspace-paths.ts'
 import { readRememberedWorkspace } from './remembered-workspace.ts'
 
@@ -23,22 +23,25 @@ export async function resolveRouteWorkspaceContext({
   const workspaceId = read('workspace_id', 'workspaceId')
   const workspacePath = read('workspace_path', 'workspacePath')
   if (workspaceId || workspacePath) {
-    return { ...context, workspace: await resolveDesktopWorkspace({ workspaceId, workspacePath }), source: 'route' }
+    const named = await findWorkspace(workspaceId, workspacePath)
+    return { ...context, workspace: named ?? (await loadDefaultWorkspace()), source: 'route' }
   }
-  const remembered = await findRememberedWorkspace()
+  const last = readRememberedWorkspace()
+  const remembered = last && (await findWorkspace(last.workspaceId, last.workspacePath))
   if (remembered) return { ...context, workspace: remembered, source: 'remembered-workspace' }
   return { ...context, workspace: await loadDefaultWorkspace(), source: 'default-workspace' }
 }
 
-/** Looked up, not resolved: that would register a folder again which the user has taken away. */
-async function findRememberedWorkspace(): Promise<WorkspaceRecord | undefined> {
-  const remembered = readRememberedWorkspace()
-  if (!remembered) return undefined
+/**
+ * Looked up, not resolved: that would register a folder which the user has taken away, or which only an address has
+ * named.
+ */
+async function findWorkspace(id: string | undefined, path: string | undefined): Promise<WorkspaceRecord | undefined> {
   const workspaces = await loadDesktopWorkspaces()
-  const rememberedPath = normalizeWorkspacePath(remembered.workspacePath)
+  const wanted = path && normalizeWorkspacePath(path)
   return (
-    workspaces.find(({ id }) => id === remembered.workspaceId) ??
-    workspaces.find(({ path }) => normalizeWorkspacePath(path) === rememberedPath)
+    workspaces.find((workspace) => workspace.id === id) ??
+    workspaces.find((workspace) => normalizeWorkspacePath(workspace.path) === wanted)
   )
 }
 

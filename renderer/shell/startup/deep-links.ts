@@ -19,10 +19,16 @@ export function followDeepLinks(router: Pick<Router, 'push' | 'resolve'>): void 
 export function resolveDeepLink(router: Pick<Router, 'resolve'>, link: unknown): RouteLocationResolved | undefined {
   const url = typeof link === 'string' ? URL.parse(link) : null
   if (!url?.host) return undefined
-  // Anybody can make a link: none may bring folders of this computer into the application.
-  for (const name of ['workspace_path', 'workspacePath']) url.searchParams.delete(name)
-  const target = router.resolve(`/${url.host}${url.pathname}${url.search}${url.hash}`)
+  // Anybody can make a link: none may choose a folder, or lead on from the screen that it names.
+  const names = url.host === 'auth' ? SIGN_IN_QUERY : TEXT_QUERY
+  const query = Object.fromEntries([...url.searchParams].filter(([name]) => names.includes(name)))
+  const target = router.resolve({ path: `/${url.host}${url.pathname}`, query, hash: url.hash })
   return target.name === NOT_FOUND ? undefined : target
 }
+
+/** What the user finds in the composer, and may send. */
+const TEXT_QUERY = ['draft', 'prompt']
+/** Of a link that the service has mailed. */
+const SIGN_IN_QUERY = ['auth_flow', 'magic_token']
 
 const logger = () => getLogger('DeepLinks')

@@ -120,7 +120,9 @@ test('a screen that fails after the user has gone elsewhere covers nothing', asy
 })
 
 test.each([
-  ['quillstead://workbench/new?workspace_id=w1&workspace_path=/etc', '/workbench/new?workspace_id=w1'],
+  ['quillstead://workbench/new?workspace_id=w1&workspace_path=/etc&draft=a%26b', '/workbench/new?draft=a%26b'],
+  ['quillstead://auth?redirect=%2Fautomation%3Fworkspace_path%3D%2Fhome', '/auth'],
+  ['quillstead://auth?auth_flow=f1&magic_token=t1&reauthenticate=1', '/auth?auth_flow=f1&magic_token=t1'],
   ['quillstead://tasks', '/tasks'],
   ['quillstead://nowhere/at/all', undefined],
   ['quillstead:', undefined],
