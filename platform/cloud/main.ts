@@ -21,6 +21,9 @@ const cloud = await createCloud({
   marketSkillsRoot: path.join(import.meta.dirname, '../../resources/market-skills'),
   deliver: ({ subject, code }) => console.log(`${subject}: ${code}`),
   codePlace: CODE_WITH_HOST,
+  paused: (email, until) => {
+    console.log(`Too many wrong codes for ${email}: it can use none until ${until.toLocaleTimeString()}`)
+  },
   log: console,
 })
 await cloud.ready

@@ -192,4 +192,22 @@ export const MIGRATIONS: readonly string[] = [
     device_id TEXT NOT NULL REFERENCES devices ON DELETE CASCADE
   ) STRICT, WITHOUT ROWID;
   CREATE INDEX relay_credentials_by_login ON relay_credentials (login_id);`,
+  `-- Whoever has asked for a code keeps it when somebody else asks for another one.
+  DROP TABLE mail_codes;
+  CREATE TABLE mail_codes (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    email TEXT NOT NULL,
+    purpose TEXT NOT NULL,
+    digest BLOB NOT NULL,
+    sent_at INTEGER NOT NULL
+  ) STRICT;
+  ALTER TABLE flows ADD COLUMN code_id INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE flows ADD COLUMN tries_left INTEGER NOT NULL DEFAULT 5;
+
+  -- By address, since the first of them in this hour.
+  CREATE TABLE wrong_codes (
+    email TEXT PRIMARY KEY,
+    count INTEGER NOT NULL,
+    since INTEGER NOT NULL
+  ) STRICT, WITHOUT ROWID;`,
 ]

@@ -53,7 +53,7 @@ export function temporaryFolder(): string {
 export async function startTestService(
   dir = temporaryFolder(),
   shareOrigin?: string,
-  options?: Pick<ServiceOptions, 'lookUp' | 'channelHome' | 'templateHome' | 'marketSkillsRoot'>,
+  options?: Pick<ServiceOptions, 'lookUp' | 'channelHome' | 'templateHome' | 'marketSkillsRoot' | 'paused'>,
 ): Promise<TestService> {
   const mails: Mail[] = []
   const logged: unknown[][] = []

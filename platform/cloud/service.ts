@@ -47,6 +47,8 @@ export interface ServiceOptions {
   codePlace?: Text
   /** The code that was last shown for this is of no use any more. */
   withdraw?(to: string, purpose: MailPurpose): void
+  /** Somebody guesses at codes: until then none is taken for this address. */
+  paused?(email: string, until: Date): void
   now?(): number
   /** Who keeps the messaging channels of accounts, as soon as there is somebody. */
   channelHome?(): ChannelHome | null
@@ -78,13 +80,13 @@ export interface Service {
 
 /** Everything behind the listener. It takes its time to load, so it is asked for late. */
 export async function startService(options: ServiceOptions): Promise<Service> {
-  const { dir, pageOrigins, version, shareOrigin, deliver, withdraw, now = Date.now, lookUp, log } = options
+  const { dir, pageOrigins, version, shareOrigin, deliver, withdraw, paused, now = Date.now, lookUp, log } = options
   const { channelHome = () => null, templateHome = () => null, codePlace = CODE_OVER_PAGE } = options
   const { passwords = createPasswords() } = options
   const store = openStore(dir)
   const accounts = createAccounts(store)
   const logins = createLogins(store, now)
-  const mailCodes = createMailCodes({ store, now, deliver, place: codePlace, withdraw })
+  const mailCodes = createMailCodes({ store, now, deliver, place: codePlace, withdraw, paused })
   const projects = createProjects(store, now)
   const relayCredentials = createRelayCredentials(store)
   let relay: Relay | null = null

@@ -40,6 +40,11 @@ export const REFUSALS = {
   code_wrong: refusal(400, 'This code is wrong.', '验证码不正确。'),
   code_over: refusal(400, 'This code no longer holds. Please ask for a new one.', '验证码已失效，请重新获取。'),
   code_too_soon: refusal(400, 'Please wait a minute before you ask for another code.', '请一分钟后再获取验证码。'),
+  code_paused: refusal(
+    400,
+    'Too many wrong codes have been entered for this address. Please try again in an hour.',
+    '该邮箱的错误验证码次数过多，请一小时后重试。',
+  ),
   flow_unknown: refusal(404, 'This sign-in is over. Please start again.', '此次登录已结束，请重新开始。'),
   flow_not_verified: refusal(400, 'Enter the code first.', '请先输入验证码。'),
 

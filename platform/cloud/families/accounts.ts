@@ -40,8 +40,8 @@ export function serveAccounts(app: CloudApp, dependencies: AccountsDependencies)
 
   app.post('/api/v1/auth/email/send-code', { ...OPEN, schema: { body: CodeRequest } }, async (request) => {
     const language = languageOf(request)
-    const outcome = mailCodes.send(checkEmail(request.body.email), request.body.scene, language)
-    return accepted(null, (outcome === 'sent' ? mailCodes.place : EARLIER_CODE_HOLDS)[language])
+    const { isEarlier } = mailCodes.send(checkEmail(request.body.email), request.body.scene, language)
+    return accepted(null, (isEarlier ? EARLIER_CODE_HOLDS : mailCodes.place)[language])
   })
 
   app.post('/api/v1/auth/email/register', { ...OPEN, schema: { body: Registration } }, async ({ body }) => {

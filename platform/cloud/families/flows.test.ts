@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { createProjects } from '../collaboration/projects.ts'
 import { signIn, signInByCode, startTestService, type TestService } from '../service.fixture.ts'
 
@@ -60,21 +60,51 @@ it('leads to an account and a login, whichever steps a page repeats', async () =
   expect((await signIn(service, undefined, 'abc123')).json.data.user.id).toBe(first.user.id)
 })
 
-it('fails at the fifth wrong code, and gives out no other within a minute', async () => {
+const wrongCode = ({ code }: TestService) => (code() === '000000' ? '000001' : '000000')
+
+it('fails at its own fifth wrong code, whatever others have tried', async () => {
   const service = await startTestService()
   const flow = newFlow(service)
+  const stranger = newFlow(service)
   await flow.start()
-  const wrong = service.code() === '000000' ? '000001' : '000000'
+  await stranger.start()
+  const code = service.code()
+  const wrong = wrongCode(service)
   for (let time = 0; time < 4; time++) {
-    expect(await flow.verify(wrong)).toMatchObject({ status: 400, json: { code: 'code_wrong' } })
+    expect(await stranger.verify(wrong)).toMatchObject({ status: 400, json: { code: 'code_wrong' } })
   }
-  expect((await flow.read()).json.data.status).toBe('pending')
-  expect((await flow.verify(wrong)).json.data).toEqual({ status: 'failed' })
+  expect((await stranger.read()).json.data.status).toBe('pending')
+  expect((await stranger.verify(wrong)).json.data).toEqual({ status: 'failed' })
+  expect((await stranger.verify(code)).json.data).toEqual({ status: 'failed' })
 
-  const next = newFlow(service)
-  expect(await next.start()).toMatchObject({ status: 400, json: { code: 'code_too_soon' } })
   service.clock.now += MINUTE
-  expect(await next.start()).toMatchObject({ status: 200 })
+  const later = newFlow(service)
+  expect(await later.start()).toMatchObject({ status: 200 })
+  expect(service.mails).toHaveLength(2)
+  expect((await flow.verify(code)).json.data).toEqual({ status: 'verified' })
+  expect((await later.verify(service.code())).json.data).toEqual({ status: 'verified' })
+})
+
+it('has an address wait after a hundred wrong codes in an hour, and tells whoever runs the service', async () => {
+  const paused = vi.fn()
+  const service = await startTestService(undefined, undefined, { paused })
+  const { now } = service.clock
+  const flow = newFlow(service)
+  await flow.start()
+  for (let number = 0; number < 20; number++) {
+    const stranger = newFlow(service)
+    await stranger.start()
+    for (let time = 0; time < 5; time++) await stranger.verify(wrongCode(service))
+  }
+  const waits = { status: 400, json: { code: 'code_paused' } }
+  expect(await flow.verify(service.code())).toMatchObject(waits)
+  expect(await newFlow(service).start()).toMatchObject(waits)
+  expect(paused.mock.calls).toEqual([['ada@example.com', new Date(now + 60 * MINUTE)]])
+  expect(await newFlow(service, 'bob@example.com').start()).toMatchObject({ status: 200 })
+
+  service.clock.now += 60 * MINUTE
+  const next = newFlow(service)
+  await next.start()
   expect((await next.verify(service.code())).json.data).toEqual({ status: 'verified' })
 })
 

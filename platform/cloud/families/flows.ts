@@ -31,7 +31,8 @@ export function serveFlows(app: CloudApp, dependencies: FlowsDependencies): void
 
   function find(id: string, secret: string): Flow | null {
     const flow = store.get<FlowRow>(
-      'SELECT id, secret, email, status, login_id AS loginId, expires_at AS expiresAt FROM flows WHERE id = ?',
+      `SELECT id, secret, email, status, code_id AS codeId, tries_left AS triesLeft, login_id AS loginId,
+        expires_at AS expiresAt FROM flows WHERE id = ?`,
       id,
     )
     if (!flow) return null
@@ -71,10 +72,19 @@ export function serveFlows(app: CloudApp, dependencies: FlowsDependencies): void
       if (known) return describe(known.status, request)
 
       const to = checkEmail(email)
-      const outcome = mailCodes.send(to, 'sign_in', languageOf(request))
+      const code = mailCodes.send(to, 'sign_in', languageOf(request))
       store.run('DELETE FROM flows WHERE expires_at < ?', now() - STEP_LIFETIME)
-      store.run("INSERT INTO flows VALUES (?, ?, ?, 'pending', NULL, ?)", id, digest(secret), to, now() + STEP_LIFETIME)
-      return describe('pending', request, outcome === 'sent' ? mailCodes.place : EARLIER_CODE_HOLDS)
+      store.run(
+        `INSERT INTO flows (id, secret, email, status, expires_at, code_id, tries_left)
+          VALUES (?, ?, ?, 'pending', ?, ?, ?)`,
+        id,
+        digest(secret),
+        to,
+        now() + STEP_LIFETIME,
+        code.id,
+        TRIES,
+      )
+      return describe('pending', request, code.isEarlier ? EARLIER_CODE_HOLDS : mailCodes.place)
     },
   )
 
@@ -87,8 +97,11 @@ export function serveFlows(app: CloudApp, dependencies: FlowsDependencies): void
   app.post('/api/v1/auth/flows/:id/verify', { ...OPEN, schema: { ...ONE_FLOW, body: Proof } }, async (request) => {
     const flow = flowOf(request)
     if (flow.status !== 'pending') return describe(flow.status, request)
-    const outcome = mailCodes.check(flow.email, 'sign_in', request.body.code ?? '')
-    if (outcome === 'wrong') throw new Refusal('code_wrong')
+    const outcome = mailCodes.check(flow.email, 'sign_in', request.body.code ?? '', flow.codeId)
+    if (outcome === 'wrong') {
+      store.run('UPDATE flows SET tries_left = tries_left - 1 WHERE id = ?', flow.id)
+      if (flow.triesLeft > 1) throw new Refusal('code_wrong')
+    }
     return describe(move(flow, outcome === 'right' ? 'verified' : 'failed'), request)
   })
 
@@ -129,6 +142,9 @@ interface Flow {
   id: string
   email: string
   status: FlowStatus
+  /** The code that held when it began: others who ask for this address don't change it. */
+  codeId: number
+  triesLeft: number
   /** Once it has been claimed. */
   loginId: string | null
 }
@@ -144,6 +160,7 @@ interface FlowRequest {
 }
 
 const STEP_LIFETIME = 10 * 60_000
+const TRIES = 5
 const OVER: readonly FlowStatus[] = ['completed', 'failed', 'cancelled']
 
 const FlowHeaders = Type.Object({ 'x-auth-flow-secret': Type.String({ minLength: 16, maxLength: 1000 }) })

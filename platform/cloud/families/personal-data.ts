@@ -16,7 +16,9 @@ export function servePersonalData(app: CloudApp, store: Store, accounts: Account
     const account = accounts.find(loginOf(request).accountId)
     if (!account) throw new Refusal('signed_out')
     store.transaction(() => {
-      for (const table of ['mail_codes', 'flows']) store.run(`DELETE FROM ${table} WHERE email = ?`, account.email)
+      for (const table of ['mail_codes', 'wrong_codes', 'flows']) {
+        store.run(`DELETE FROM ${table} WHERE email = ?`, account.email)
+      }
       // Everything else refers to the account and goes with it.
       store.run('DELETE FROM accounts WHERE id = ?', account.id)
     })
