@@ -86,3 +86,16 @@ test('the shell is asked once the length is known, and has to count along', asyn
   installDesktopBridge()
   expect(await openDesktopExportWriter('a.tar')).toBeNull()
 })
+
+test.each([
+  ['Angebote Müller & Söhne.tar', false, 'Angebote-Muller-Sohne.tar'],
+  ['共享项目.tar', false, 'project.tar'],
+  ['.. (old)  v1.2 .tar', false, 'old-v1.2.tar'],
+  [`${'long '.repeat(60)}.tar`, false, expect.stringMatching(/^long-[a-z-]{100,120}\.tar$/)],
+  ['Termin 14:30.md', true, 'Termin 14_30.md'],
+  ['CON', true, 'file-CON'],
+])('%s is proposed under a name that the shell takes', async (name, isFile, proposed) => {
+  const { calls } = installDesktopBridge()
+  await openDesktopExportWriter(name, isFile ? { contentByteLength: '1' } : undefined)
+  expect(calls[0]!.payload).toMatchObject({ name: proposed })
+})
