@@ -41,6 +41,11 @@ test('workspaces come in pages, without their paths', async () => {
   expect(await list(workspaces, { workspaceId: uuid(1) })).toEqual({ items: [], nextAfter: null })
 })
 
+test('a folder whose name has a tab in it stands among the others', async () => {
+  const { items } = await list([workspace(1), workspace(2, { name: 'Offers\t2026\n' })])
+  expect(items.map(({ name }) => name)).toEqual(['Work 1', 'Offers 2026 '])
+})
+
 test.each([
   ['a bad position', [], { after: null }],
   ['a nameless workspace', [workspace(1, { name: ' ' })], {}],

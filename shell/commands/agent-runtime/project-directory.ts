@@ -41,9 +41,11 @@ function ownerOf({ deviceId, actor }: ProductContext): string[] {
 }
 
 function projectOf(
-  { id, name, runtimeScopeId }: WorkspaceRecord,
+  { id, name: ownName, runtimeScopeId }: WorkspaceRecord,
   { deviceId, actor: { tenantId } }: ProductContext,
 ): LocalProject {
+  // Folders may have tabs and line breaks in their names, which pages don't take.
+  const name = ownName?.replaceAll(/[\p{Cc}\p{Cs}]/gu, ' ')
   const isNamed = typeof name === 'string' && name.trim() !== '' && name.length <= 300
   if (!isRuntimeIdentifier(runtimeScopeId) || !isNamed || !/^[A-Za-z0-9_-]{1,256}$/.test(id)) throw unavailable()
   return { ref: { kind: 'local', tenantId, workspaceId: runtimeScopeId, deviceId }, name, selectionId: id }
