@@ -19,6 +19,7 @@ import {
   parseWebProjectSiteBundle,
   parseWebProjectSourceTree,
   verifyWebProjectClosure,
+  type WebProjectDocument,
   type WebProjectSiteBundle,
 } from '../hosted/sites/web-project-documents.ts'
 
@@ -135,7 +136,7 @@ export async function prepareSharedApplicationPreview(
       }
     }
     await Promise.all(Array.from({ length: MAX_READS_AT_ONCE }, readNext))
-    const bundle = bundleOf(siteBundle, document.build.profile, files)
+    const bundle = bundleOf(siteBundle, document.previewProfile, files)
     await verifyPreviewBundle(bundle)
     signal.throwIfAborted()
     return bundle
@@ -157,7 +158,11 @@ export function isCurrentArtifact({ snapshot }: SharedConversationRead, wanted: 
   )
 }
 
-function bundleOf(site: WebProjectSiteBundle, profile: string, files: readonly PreviewFile[]): PreviewBundle {
+function bundleOf(
+  site: WebProjectSiteBundle,
+  profile: WebProjectDocument['previewProfile'],
+  files: readonly PreviewFile[],
+): PreviewBundle {
   const { entrypoint, routing, sourceRevisionHash } = site
   return {
     ...newPreviewSession(LIFETIME_MS),

@@ -107,7 +107,12 @@ test('an application runs elsewhere, once all that it is made of agrees', async 
   const { root, dependencies } = await site(page.shelf)
   expect(await page.show('application', root, dependencies)).toEqual({ kind: 'application', url: 'https://site.test/' })
   const [bundle] = page.host.open.mock.calls[0]!
-  expect(bundle).toMatchObject({ entrypoint: 'index.html', routing: { mode: 'spa', fallback: 'index.html' } })
+  expect(bundle).toMatchObject({
+    entrypoint: 'index.html',
+    routing: { mode: 'spa', fallback: 'index.html' },
+    // It is marked as one whose scripts stay dead.
+    previewProfile: 'static-safe',
+  })
   expect(bundle.files.map(({ path, byteLength }) => [path, byteLength])).toEqual([['index.html', 12]])
   page.close()
   expect(page.release).toHaveBeenCalledOnce()
