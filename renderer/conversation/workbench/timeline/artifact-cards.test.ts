@@ -80,11 +80,20 @@ test('says why a file was not opened, and asks again for applications that could
   actions.listMethods.mockRejectedValueOnce(new Error('The disk sleeps'))
   actions.openWith.mockRejectedValueOnce(new Error('Sheets has gone'))
   const file = methodsOf(TABLE, actions)
-  await vi.waitFor(() => expect(file.state.value).toMatchObject({ error: 'The disk sleeps', methods: [] }))
+  await vi.waitFor(() => expect(file.state.value).toMatchObject({ error: 'The disk sleeps' }))
   await file.retry()
   expect(file.selected.value).toEqual(SHEETS)
   await file.open(SHEETS)
   expect(file.state.value).toMatchObject({ error: 'Sheets has gone', methods: [SHEETS], isOpening: false })
+})
+
+test('a file of a folder that was moved says so in words, and the next card of it finds the folder again', async () => {
+  const actions = openActions([SHEETS])
+  actions.listMethods.mockRejectedValueOnce(new Error("ENOENT: no such file or directory, realpath '/roof'"))
+  const file = methodsOf(TABLE, actions)
+  await vi.waitFor(() => expect(file.state.value?.error).toBe('desktop.workspaceFiles.failure.folderGone'))
+  const next = methodsOf(TABLE, actions)
+  await vi.waitFor(() => expect(next.state.value).toMatchObject({ error: '', methods: [SHEETS] }))
 })
 
 test.each([
