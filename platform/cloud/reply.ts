@@ -35,6 +35,11 @@ export function languageOf({ headers }: Asked): Language {
   return preferredLanguage(headers['accept-language'])
 }
 
+/** For the header that names a file to save. */
+export function encodeFileName(name: string): string {
+  return encodeURIComponent(name.toWellFormed()).replace(/['()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)
+}
+
 export function answerFailures(app: FastifyInstance, log: Pick<Console, 'error'>): void {
   app.setNotFoundHandler((request, reply) => sendRefusal('not_found', request, reply))
   app.setErrorHandler<Refusal | FastifyError>((error, request, reply) => {

@@ -130,6 +130,20 @@ export const INVITATION_IN_BROWSER: Text = {
   zh: '如需接受邀请，请复制此链接，并在 Quillstead 的“加入项目”中粘贴。',
 }
 
+/** For whoever opens a link to a shared file that shows nothing any more. */
+export const LINK_OVER = {
+  title: { en: 'This link has ended', zh: '此链接已失效' },
+  text: {
+    en: 'Nothing is shared here any more. If you still need it, ask whoever sent you the link.',
+    zh: '这里的内容已不再分享。如果仍然需要，请联系发给你链接的人。',
+  },
+}
+
+export const SHARED_PAGE_FAILED = {
+  title: { en: "This can't be shown at the moment", zh: '暂时无法显示此内容' },
+  text: { en: 'Please try again in a while.', zh: '请稍后重试。' },
+}
+
 /** How long it takes at most until an account is gone. */
 export const ERASURE_TIME: Text = { en: 'less than a minute', zh: '不到一分钟' }
 

@@ -2,6 +2,7 @@ import type { ProductArtifact } from '@quillstead/types/artifacts'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ContentShelf, nativePresentation } from '../../packages/artifact-contract/src/presentations.fixture.ts'
+import { createReader } from '../../platform/cloud/reader/reader.ts'
 import { signInByCode, startTestService, temporaryFolder } from '../../platform/cloud/service.fixture.ts'
 import {
   createTestPublications,
@@ -43,6 +44,7 @@ interface PublicShare {
 /** A page with the real shell's copies and the real service behind it. */
 async function openSharing(artifact: ProductArtifact, shelf: ContentShelf, shareOrigin: string | null = SHARES) {
   const service = await startTestService(temporaryFolder(), shareOrigin ?? undefined)
+  const reader = createReader({ store: service.store, now: () => service.clock.now, log: console })
   signIn().access = await signInByCode(service)
   const trouble = { before: (_route: string): Response | void => {} }
   /** By the service itself. */
@@ -85,8 +87,12 @@ async function openSharing(artifact: ProductArtifact, shelf: ContentShelf, share
     answered,
     trouble,
     request: { artifact: shown, workspace, options: { expiresAt: null } },
+    /** Reads what the service shows, or a link as a stranger does. */
     async read(url: string) {
-      const answer = await service.app.inject({ url: new URL(url).pathname, headers: { host: '127.0.0.1:8011' } })
+      const { pathname } = new URL(url)
+      const answer = pathname.startsWith('/api/')
+        ? await service.app.inject({ url: pathname, headers: { host: '127.0.0.1:8011' } })
+        : await reader.inject(pathname)
       return answer.statusCode === 200 ? answer.body : answer.statusCode
     },
   }

@@ -65,12 +65,13 @@ async function formerEndpoints(userDataRoot: string): Promise<string[]> {
   return port ? [`127.0.0.1:${port.trim()}`] : []
 }
 
-export async function startCloud(dir: string, port = 0): Promise<Cloud> {
+export async function startCloud(dir: string, port = 0, shareOrigin?: string): Promise<Cloud> {
   const cloud = await createCloud({
     dir,
     port,
     pageOrigins: [PAGE_ORIGIN],
     version: '1.0.0',
+    shareOrigin,
     deliver: (mail) => void (code = mail.code),
     log: console,
   })

@@ -1,4 +1,6 @@
 export const PPTX_MEDIA_TYPE = 'application/vnd.openxmlformats-officedocument.presentationml.presentation'
+/** What the agent's own presentations begin with. */
+export const NATIVE_MANIFEST_MEDIA_TYPE = 'application/vnd.quillstead.presentation-manifest+json'
 
 /** Without its parameters, in lower case. Empty when nothing is left. */
 export function normalizeMediaType(mediaType: string): string {

@@ -16,7 +16,7 @@ import {
   requireUuid,
   requireWord,
 } from './manifest-fields.ts'
-import { PPTX_MEDIA_TYPE } from './media-types.ts'
+import { NATIVE_MANIFEST_MEDIA_TYPE, PPTX_MEDIA_TYPE } from './media-types.ts'
 
 const NATIVE_MANIFEST_VERSION = 'presentation-artifact/4'
 
@@ -110,7 +110,6 @@ const CLAIM_KINDS = ['structure', 'layout', 'native-editability', 'playback', 't
 const CLAIM_STATUSES = ['passed', 'failed', 'not_proven', 'not_applicable'] as const
 const CLAIM_BASES = ['none', 'static-inspection', 'roundtrip', 'application-test'] as const
 
-export const NATIVE_MANIFEST_MEDIA_TYPE = 'application/vnd.quillstead.presentation-manifest+json'
 export const BUNDLE_MEDIA_TYPE = 'application/vnd.quilloffice.bundle+json'
 export const MODEL_MEDIA_TYPE = 'application/vnd.quilloffice.presentation+json'
 export const QUALITY_MEDIA_TYPE = 'application/vnd.quilloffice.quality+json'

@@ -1,7 +1,6 @@
 import { sha256Hex } from '@quillstead/types/digests'
 import type { ContentRef } from '@quillstead/types/product-record'
-import { PPTX_MEDIA_TYPE } from './media-types.ts'
-import { NATIVE_MANIFEST_MEDIA_TYPE } from './native-presentation-manifest.ts'
+import { NATIVE_MANIFEST_MEDIA_TYPE, PPTX_MEDIA_TYPE } from './media-types.ts'
 
 /** Contents by their references, as the runtime keeps them. */
 export class ContentShelf {

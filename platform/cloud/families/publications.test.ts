@@ -53,6 +53,11 @@ async function openSharing(shareOrigin?: string) {
   }
 }
 
+/** As the service itself shows it to pages. */
+function contentOf({ slug }: Pick<ShareReply, 'slug'>): string {
+  return `/api/v1/public/artifact-shares/${slug}/content`
+}
+
 function digest(bytes: Uint8Array): string {
   return createHash('sha256').update(bytes).digest('hex')
 }
@@ -112,8 +117,12 @@ test('an artifact is uploaded in parts, taken up where it broke off, and seen by
   expect(state).toMatchObject({ source_artifact_id: 'artifact', share: { visibility: 'unlisted', revoked_at: null } })
   expect(await call(commit, { body: {} })).toEqual(state)
   expect((await create()).completed_state).toEqual(state)
-  const { url, slug } = state.share
-  expect(await read(url)).toMatchObject({ status: 200, mediaType: 'text/markdown', bytes: Buffer.from('# Plan') })
+  const { slug } = state.share
+  expect(await read(contentOf(state.share))).toMatchObject({
+    status: 200,
+    mediaType: 'text/markdown',
+    bytes: Buffer.from('# Plan'),
+  })
   const about = await call(`GET /v1/public/artifact-shares/${slug}`, { token: undefined })
   expect((await read(about.preview_manifest.pages[0]!.url)).bytes.equals(picture)).toBe(true)
   expect(JSON.stringify(about)).not.toContain('private')
@@ -135,22 +144,23 @@ test('a link stays the same from version to version, and ends when its owner wan
   }
   const first = await publish('one')
   const { share_id, url } = first.share
+  const content = contentOf(first.share)
   const second = await publish('two')
   expect(second.share).toMatchObject({ share_id, url })
-  expect(String((await read(url)).bytes)).toBe('two')
+  expect(String((await read(content)).bytes)).toBe('two')
 
   await call(`PATCH /v1/artifact-shares/${share_id}`, {
     body: { expires_at: new Date(clock.now + 1000).toISOString() },
   })
   clock.now += 1000
-  expect(await read(url)).toMatchObject({ status: 404 })
+  expect(await read(content)).toMatchObject({ status: 404 })
   const { share } = await publish('two')
   expect(share).not.toMatchObject({ share_id })
 
   const revoke = `DELETE /v1/artifact-shares/${share.share_id}`
   const revoked = await call(revoke)
   expect(await call(revoke)).toMatchObject({ revoked_at: revoked.revoked_at })
-  expect(await read(share.url)).toMatchObject({ status: 404 })
+  expect(await read(contentOf(share))).toMatchObject({ status: 404 })
   const source = { artifact_id: 'artifact', title: 'Plan' }
   expect(await call('POST /v1/device-artifacts/artifact/publication/state', { body: source })).toMatchObject({
     share: null,
@@ -176,10 +186,10 @@ test('a file of a folder replaces what its link has shown', async () => {
   const terms = { visibility: 'unlisted', allow_download: false, expires_at: null }
   const share = await call(`POST /v1/published-artifacts/${old}/shares`, { body: terms })
   expect(share).toMatchObject({ published_artifact_id: old, expires_at: null })
-  expect(String((await read(share.url)).bytes)).toBe('<p>one')
+  expect(String((await read(contentOf(share))).bytes)).toBe('<p>one')
 
   const { published_artifact_id: renewed } = await publish(['<p>two'], { replace_published_artifact_id: old })
-  expect(String((await read(share.url)).bytes)).toBe('<p>two')
+  expect(String((await read(contentOf(share))).bytes)).toBe('<p>two')
   const { items } = await call(`GET /v1/published-artifacts/${renewed}/shares`)
   expect(items).toMatchObject([{ share_id: share.share_id, published_artifact_id: renewed }])
 

@@ -6,7 +6,7 @@ import { loginOf } from '../guard.ts'
 import type { SharedContent } from './bundle.ts'
 import type { Copies, Copy } from './copies.ts'
 import type { Share, Shares } from './shares.ts'
-import { accepted, Refusal } from '../reply.ts'
+import { accepted, encodeFileName, Refusal } from '../reply.ts'
 
 export interface LinkDependencies {
   copies: Copies
@@ -97,7 +97,7 @@ export function describeShare(share: Share, origin: string) {
   return {
     share_id: share.id,
     slug: share.slug,
-    url: `${origin}${PUBLIC}/${share.slug}/content`,
+    url: `${origin}/${share.slug}`,
     published_artifact_id: share.copyId,
     visibility: 'unlisted',
     allow_download: share.allowsDownload,
@@ -129,8 +129,4 @@ function readTerms(
 
 function toText(time: number | null): string | null {
   return time === null ? null : new Date(time).toISOString()
-}
-
-function encodeFileName(name: string): string {
-  return encodeURIComponent(name.toWellFormed()).replace(/['()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)
 }

@@ -1,3 +1,4 @@
+import { NATIVE_MANIFEST_MEDIA_TYPE } from '@quillstead/artifact-contract/media-types'
 import type { ArtifactKind, ProductArtifact } from '@quillstead/types/artifacts'
 import { expect, test } from 'vitest'
 import {
@@ -55,6 +56,9 @@ test('shows only what belongs to a conversation, and shares only notes and prese
   expect(canShareRuntimeArtifact(show(note))).toBe(true)
   expect(canShareRuntimeArtifact(show({ ...note, lifecycle: 'failed' }))).toBe(false)
   expect(canShareRuntimeArtifact(show({ ...note, kind: 'file' }))).toBe(false)
+  const deckOf = (mediaType: string) => runtimeArtifact('presentation', 'Deck', mediaType)
+  expect(canShareRuntimeArtifact(show(deckOf('application/json')))).toBe(true)
+  expect(canShareRuntimeArtifact(show(deckOf(NATIVE_MANIFEST_MEDIA_TYPE)))).toBe(false)
 })
 
 test('chooses how a file is edited, by its name first', () => {

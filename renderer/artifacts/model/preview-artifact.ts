@@ -1,6 +1,7 @@
 import {
   extensionForMediaType,
   isJsonMediaType,
+  NATIVE_MANIFEST_MEDIA_TYPE,
   normalizeMediaType,
   PPTX_MEDIA_TYPE,
 } from '@quillstead/artifact-contract/media-types'
@@ -182,10 +183,11 @@ export function previewArtifactFromWorkspaceFile(
   }
 }
 
-/** Only notes and presentations can be published. */
+/** Only notes and presentations can be published, and of these only such as bring pictures of their pages. */
 export function canShareRuntimeArtifact(artifact: PreviewArtifact): boolean {
-  const { availability, backing, semanticKind } = artifact
-  const isPublishable = semanticKind === 'note' || semanticKind === 'presentation'
+  const { availability, backing, semanticKind, runtimeContentRef } = artifact
+  const hasPictures = runtimeContentRef?.media_type !== NATIVE_MANIFEST_MEDIA_TYPE
+  const isPublishable = semanticKind === 'note' || (semanticKind === 'presentation' && hasPictures)
   return availability !== 'missing' && backing === 'runtime' && isPublishable
 }
 

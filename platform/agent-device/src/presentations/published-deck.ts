@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
+import { NATIVE_MANIFEST_MEDIA_TYPE } from '@quillstead/artifact-contract/media-types'
 import {
   BUNDLE_MEDIA_TYPE,
   MODEL_MEDIA_TYPE,
-  NATIVE_MANIFEST_MEDIA_TYPE,
   parseRuntimeOfficePresentationManifest,
   type PresentationAsset,
   QUALITY_MEDIA_TYPE,

@@ -1,0 +1,138 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { CloudApp } from '../app.ts'
+import { createCopies } from '../publications/copies.ts'
+import { createShares } from '../publications/shares.ts'
+import { signInByCode, startTestService, type TestService } from '../service.fixture.ts'
+import { shareOriginOf } from './open-reader.ts'
+import { createReader } from './reader.ts'
+
+let service: TestService
+let reader: CloudApp
+beforeEach(async () => {
+  service = await startTestService()
+  await signInByCode(service)
+  reader = createReader({ store: service.store, now: () => service.clock.now, log: console })
+})
+
+interface SharedFile {
+  title: string
+  contents: [mediaType: string, text: string][]
+  isArtifact?: boolean
+}
+
+/** Answers the path of its link. */
+function share({ title, contents, isArtifact = false }: SharedFile): string {
+  const now = () => service.clock.now
+  const copies = createCopies(service.store, now)
+  const accountId = service.store.get<{ id: string }>('SELECT id FROM accounts')!.id
+  const bytes = Buffer.from(contents.map(([, text]) => text).join(''))
+  let offset = 0
+  const parts = contents.map(([mediaType, text]) => {
+    const length = Buffer.byteLength(text)
+    return { mediaType, length, offset: (offset += length) - length }
+  })
+  const artifactId = isArtifact ? 'artifact' : null
+  const facts = {
+    title,
+    size: bytes.length,
+    contents: parts,
+    replaces: null,
+    artifactId,
+    sha256: null,
+    uploadKey: null,
+  }
+  const copy = copies.begin(accountId, facts)
+  copies.addPart(copy, 1, bytes)
+  copies.complete(copy, parts)
+  return `/${createShares(service.store, now).create(accountId, copy.id, { allowsDownload: false, expiresAt: null }).slug}`
+}
+
+test('a note and Markdown become a page, on which nothing of a stranger runs or loads', async () => {
+  const text =
+    '# Plan\n\n|a|b|\n|-|-|\n|1|2|\n\nSee <script>alert(1)</script> [x](javascript:alert(1)) ![map](https://spy.test/?of=me)'
+  const inBlocks: [string, string][] = [
+    ['application/json', '{"blocks":[]}'],
+    ...text.split('\n\n').map((block): [string, string] => ['text/markdown;charset=utf-8', block]),
+  ]
+  const notes: SharedFile[] = [
+    { title: 'Plan.md', contents: [['text/markdown', text]] },
+    { title: 'Plan', contents: [['application/json', JSON.stringify({ content: text })]], isArtifact: true },
+    { title: 'Plan', contents: [['text/plain', text]], isArtifact: true },
+    { title: 'Plan', contents: inBlocks, isArtifact: true },
+  ]
+  for (const note of notes) {
+    const { body, headers } = await reader.inject(share(note))
+    expect(headers['content-type']).toBe('text/html; charset=utf-8')
+    expect(headers['content-security-policy']).toContain("default-src 'none'")
+    expect(body).toContain('<h1>Plan</h1>')
+    expect(body).toContain('<div class="wide"><table>')
+    expect(body).toContain('&lt;script&gt;')
+    expect(body).toContain('<a href="https://spy.test/?of=me">map</a>')
+    expect(body).not.toMatch(/<script|javascript:|<img/)
+  }
+  const { body } = await reader.inject(share({ title: '</title><b>', contents: [['text/markdown', '']] }))
+  expect(body).toContain('<title>&lt;/title>&lt;b></title>')
+})
+
+test.each([
+  ['Site.html', 'text/html', 'text/html', null],
+  ['Bild.svg', 'image/svg+xml', 'image/svg+xml', null],
+  ['Brief.pdf', 'application/pdf', 'application/pdf', null],
+  ['log.txt', 'text/plain', 'text/plain; charset=utf-8', null],
+  [
+    'Preise März.xlsx',
+    'application/vnd.ms-excel',
+    'application/vnd.ms-excel',
+    "attachment; filename*=UTF-8''Preise%20M%C3%A4rz.xlsx",
+  ],
+])('%s is shown or saved, and is nobody there', async (title, mediaType, type, disposition) => {
+  const { body, headers } = await reader.inject(share({ title, contents: [[mediaType, 'ä']] }))
+  expect(body).toBe('ä')
+  expect(headers).toMatchObject({ 'content-type': type, 'x-content-type-options': 'nosniff', 'content-length': '2' })
+  expect(headers['content-security-policy']).toMatch(/^sandbox/)
+  expect(headers['content-disposition'] ?? null).toBe(disposition)
+})
+
+test('the pages of a presentation stand below each other, and nothing else of it can be read', async () => {
+  const contents: [string, string][] = [
+    ['application/json', 'private'],
+    ['image/png', 'one'],
+    ['image/png', 'two'],
+  ]
+  const path = share({ title: 'Deck', contents, isArtifact: true })
+  const { body } = await reader.inject(path)
+  const pictures = Array.from(body.matchAll(/<img src="([^"]+)"/g), ([, address]) => address!)
+  expect(await Promise.all(pictures.map(async (address) => (await reader.inject(address)).body))).toEqual([
+    'one',
+    'two',
+  ])
+  for (const page of ['0', '3', 'x']) expect((await reader.inject(`${path}/${page}`)).statusCode).toBe(404)
+})
+
+test('a link that has ended says so in the language of its reader, and no other address answers', async () => {
+  const path = share({ title: 'Plan.md', contents: [['text/markdown', 'secret']] })
+  const shares = createShares(service.store, () => service.clock.now)
+  shares.revoke(shares.open(path.slice(1)))
+  for (const address of [path, `${path}/1`, '/', '/none', '/api/v1/me']) {
+    const { statusCode, body } = await reader.inject({ url: address, headers: { 'accept-language': 'zh-CN,zh' } })
+    expect([address, statusCode, body.includes('此链接已失效')]).toEqual([address, 404, true])
+  }
+  expect((await reader.inject(path)).body).toContain('This link has ended')
+})
+
+test('a copy that cannot be read says so without its reason, which the terminal gets', async () => {
+  const log = { error: vi.fn<Console['error']>() }
+  const faulty = createReader({ store: service.store, log })
+  const path = share({ title: 'Note', contents: [['application/json', 'no JSON']], isArtifact: true })
+  const { statusCode, body } = await faulty.inject(path)
+  expect([statusCode, body.includes('JSON')]).toEqual([500, false])
+  expect(log.error).toHaveBeenCalledOnce()
+})
+
+test('only the address of a whole host can be set', () => {
+  expect(shareOriginOf('https://files.example.org/')).toBe('https://files.example.org')
+  expect(shareOriginOf('')).toBeUndefined()
+  for (const address of ['files.example.org', 'https://example.org/files', 'file:///etc']) {
+    expect(() => shareOriginOf(address)).toThrow('QUILLSTEAD_SHARE_ADDRESS')
+  }
+})

@@ -1,0 +1,59 @@
+import path from 'node:path'
+import { createTestModelProvider } from '@quillstead/test-model-provider/server'
+import { call } from '@quillstead/test-model-provider/turns'
+import { chromium } from 'playwright-core'
+import { expect, it, vi } from 'vitest'
+import { openReader } from '../../platform/cloud/reader/open-reader.ts'
+import { findEngine } from '../../platform/window-host/engine-location.mjs'
+import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { click, hears, say } from '../conversation/chat-window.ts'
+import { connectModel, openWindow, signInByCode, startCloud } from '../page/open-window.ts'
+import { afterUse } from '../shell/end-of-use.ts'
+import { temporaryFolder } from '../shell/running-application.ts'
+
+const SHARES = 'http://files.test'
+const PLAN = '# Offene Ateliers\n\n| Tag | Stunden |\n|---|---|\n| Samstag | 11 bis 18 |\n'
+
+it('a file that somebody shares opens by its link in a browser that knows nothing of them, until they end it', async () => {
+  await prepareBuild()
+  const folder = await temporaryFolder()
+  const cloud = await startCloud(path.join(folder, 'cloud'), 0, SHARES)
+  await cloud.ready
+  const reader = await openReader({ store: cloud.store, port: 0, log: console })
+  afterUse(reader.close)
+  const model = await createTestModelProvider({ format: 'openai', wantsKey: false })
+  afterUse(() => model.close())
+  const user = await openWindow(folder, cloud.port)
+  await signInByCode(user)
+  await connectModel(user, model)
+
+  model.play([call('write_file', { path: 'Ateliers.md', content: PLAN })], ['Written.'])
+  await say(user, 'Write the plan')
+  await hears(user, 'Written.')
+  await click(user, 'Ateliers.md')
+  await user.press('Share')
+  await user.sees('Web sharing is off')
+  await user.page.evaluate(`document.querySelector('.share-dialog [role=switch]').click()`)
+  const link = await vi.waitFor(async () => {
+    const address = await user.page.evaluate<string>(`document.querySelector('.share-dialog__link input').value`)
+    expect(address).toMatch(/^http:\/\/files\.test\/[\w-]{22}$/)
+    return address
+  })
+
+  const browser = await chromium.launch({
+    executablePath: findEngine()!,
+    chromiumSandbox: process.getuid?.() !== 0,
+    args: [`--host-resolver-rules=MAP files.test 127.0.0.1:${reader.port}`],
+  })
+  afterUse(() => browser.close())
+  const stranger = await browser.newPage()
+  await stranger.goto(link)
+  expect(await stranger.title()).toBe('Ateliers.md')
+  expect(await stranger.locator('h1').innerText()).toBe('Offene Ateliers')
+  expect(await stranger.locator('td').allInnerTexts()).toEqual(['Samstag', '11 bis 18'])
+
+  await user.page.evaluate(`document.querySelector('.share-dialog [role=switch]').click()`)
+  await user.sees('Web sharing is off')
+  await stranger.reload()
+  expect(await stranger.title()).toBe('This link has ended')
+})
