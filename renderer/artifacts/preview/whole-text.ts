@@ -1,7 +1,7 @@
+import { decodeFile } from '@quillstead/types/decode-file'
 import { sha256Hex } from '@quillstead/types/digests'
 import type { ArtifactReadResult } from '../model/artifact-repository.ts'
 import { bytesOfBase64 } from '../reading/base64.ts'
-import { decodeFile } from '../reading/decode-file.ts'
 
 /** Why a text can only be read. */
 export type ReadOnlyReason = 'partial' | 'encoding'

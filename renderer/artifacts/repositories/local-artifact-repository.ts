@@ -1,10 +1,13 @@
-import type { WorkspaceTextSaved } from '@quillstead/types/workspace-files'
+import { decodeFile } from '@quillstead/types/decode-file'
+import type { WorkspaceFileContent, WorkspaceTextSaved } from '@quillstead/types/workspace-files'
 import { requireCommandResult } from '../../shell/bridge/desktop-bridge.ts'
 import {
   createLocalPreviewUrl,
   listLocalFileOpenMethods,
+  type LocalFileOptions,
   openLocalFile,
   readLocalFile,
+  readLocalFileChunk,
   revealLocalFileInManager,
   writeLocalTextFile,
 } from '../../shell/bridge/local-files.ts'
@@ -17,6 +20,7 @@ import {
 } from '../model/artifact-repository.ts'
 import { chooseEditor, isKnownTextExtension } from '../model/editor-choice.ts'
 import type { ArtifactSharing } from '../publication/artifact-sharing.ts'
+import { bytesOfBase64 } from '../reading/base64.ts'
 import { findLocalPresentation } from './local-presentation.ts'
 
 const MAX_READ_BYTES = 32 * 1024 * 1024
@@ -70,6 +74,7 @@ export function createLocalArtifactRepository({ sharing }: { sharing?: ArtifactS
       const isPage = extension === 'html' || extension === 'htm'
       return {
         ...read,
+        ...(await inOwnEncoding(read, options)),
         ...(isText && { editable: isKnownTextExtension(extension) }),
         ...(isPage && { previewUrl: await createLocalPreviewUrl(path, options) }),
       }
@@ -109,4 +114,22 @@ export function createLocalArtifactRepository({ sharing }: { sharing?: ArtifactS
 
 function placeOf({ artifact, workspace }: ArtifactRequest) {
   return { path: artifact.localPath ?? artifact.path, options: { workspaceRoot: workspace.path } }
+}
+
+/** Texts come as if all were UTF-8. What isn't is read anew by its bytes. */
+async function inOwnEncoding(
+  { path, size, textContent }: WorkspaceFileContent,
+  options: LocalFileOptions,
+): Promise<{ textContent?: string }> {
+  if (!textContent?.includes('\ufffd')) return {}
+  const bytes = new Uint8Array(size)
+  for (let offset = 0; offset < size;) {
+    const { base64Content } = requireCommandResult(await readLocalFileChunk(path, offset, size - offset, options))
+    const part = bytesOfBase64(base64Content)
+    // It has changed since, and will soon be read again.
+    if (part.length === 0) return {}
+    bytes.set(part.subarray(0, size - offset), offset)
+    offset += part.length
+  }
+  return { textContent: decodeFile(bytes) }
 }

@@ -6,6 +6,7 @@ import { expect, test, vi } from 'vitest'
 import { installDesktopBridge } from '../../shell/bridge/desktop-bridge.fixture.ts'
 import { previewArtifactFromRuntimeArtifact, previewArtifactFromWorkspaceFile } from '../model/preview-artifact.ts'
 import { workspace } from '../reading/artifacts.fixture.ts'
+import { base64Of } from '../reading/base64.ts'
 import { createLocalArtifactRepository } from './local-artifact-repository.ts'
 import { type ArtifactClient, createRuntimeArtifactRepository } from './runtime-artifact-repository.ts'
 
@@ -142,6 +143,19 @@ test('saves a local text over the version that it knows, and no other', async ()
     [true, 'rich'],
     [false, undefined],
   ])
+})
+
+test('reads a local text in the encoding that it has', async () => {
+  const bytes = Uint8Array.from('Name;Größe\r\nMüller;3\r\n', (letter) => letter.charCodeAt(0))
+  installDesktopBridge(({ command, payload }) => {
+    if (command === 'workspace_read_local_file') {
+      return { path: '/w/a.csv', size: bytes.length, isBinary: false, textContent: new TextDecoder().decode(bytes) }
+    }
+    const { offset } = payload as { offset: number }
+    return { base64Content: base64Of(bytes.subarray(offset, offset + 9)) }
+  })
+  const read = createLocalArtifactRepository().read({ artifact: localFile('a.csv'), workspace })
+  expect(await read).toMatchObject({ textContent: 'Name;Größe\r\nMüller;3\r\n' })
 })
 
 test('asks for the pictures of a local presentation anew when their addresses have ended', async () => {

@@ -20,6 +20,19 @@ test.each([
   ['a single sign', '男', 'c4d0'],
   ['UTF-8 that was cut off', 'Der Müller hört Ärzte\ufffd', '446572204dc3bc6c6c65722068c3b6727420c384727a7465c3'],
 ])('%s is read as it was written', (_, text, hexadecimal) => {
-  const bytes = Uint8Array.from(hexadecimal.match(/../g)!, (byte) => Number.parseInt(byte, 16))
-  expect(decodeFile(bytes)).toBe(text)
+  expect(decodeFile(Buffer.from(hexadecimal, 'hex'), 'en')).toBe(text)
+})
+
+test.each([
+  ['pl-PL', 'Nazwa;Ilość\r\nŁódź;3\r\nŻółw;5\r\n', '4e617a77613b496c6f9ce60d0aa3f3649f3b330d0aaff3b3773b350d0a'],
+  ['ru', 'Имя;Цена\r\nИванов;12\r\n', 'c8ecff3bd6e5ede00d0ac8e2e0edeee23b31320d0a'],
+  ['ja-JP', '品名,データ\r\n表,5\r\nｶﾅ,7\r\n', '956996bc2c8366815b835e0d0a955c2c350d0ab6c52c370d0a'],
+  ['zh-TW', '姓名,我的表格\r\n', 'a96da6572ca7daaabaaaedaee60d0a'],
+  ['ko', '이름,가격\r\n', 'c0ccb8a72cb0a1b0dd0d0a'],
+  // From abroad.
+  ['ru', 'Name;Größe\r\nMüller;für Ärzte\r\n', '4e616d653b4772f6df650d0a4dfc6c6c65723b66fc7220c4727a74650d0a'],
+  ['ja', 'Élève;déjà reçu\r\nMüller;schön\r\n', 'c96ce876653b64e96ae0207265e7750d0a4dfc6c6c65723b736368f66e0d0a'],
+  ['pl', '姓名,性别\n张三,男\n', 'd0d5c3fb2cd0d4b1f00ad5c5c8fd2cc4d00a'],
+])('where the system speaks %s, %j is read', (language, text, hexadecimal) => {
+  expect(decodeFile(Buffer.from(hexadecimal, 'hex'), language)).toBe(text)
 })
