@@ -42,13 +42,15 @@ export interface Unreadable {
   error: string
 }
 
+const SIDE_BY_SIDE = 3
+
 export function createKeptTexts(
   contents: ContentStore,
   notes: Pick<RunJournal, 'keep' | 'kept'>,
   program: string,
 ): KeptTexts & DocumentSources {
-  /** One process at a time: each may take much memory. */
-  const takeTurn = createTurns()
+  /** A few processes at a time: each may take much memory. The same file always has the same place. */
+  const places = Array.from({ length: SIDE_BY_SIDE }, createTurns)
   /** Files that couldn't be read to their end. Another process of the device may try again. */
   const givenUp = new Map<string, Outcome>()
 
@@ -60,6 +62,7 @@ export function createKeptTexts(
 
   async function readOnce(bytes: Uint8Array, name: string, request: AttachmentRequest): Promise<Outcome> {
     const file = noteOwnerOf(bytes)
+    const takeTurn = places[Number.parseInt(file.slice(-4), 16) % SIDE_BY_SIDE]!
     const known = (): Outcome | undefined => {
       const outcome = notes.kept(file).get(name)
       return outcome === undefined ? givenUp.get(file) : (JSON.parse(outcome) as Outcome)

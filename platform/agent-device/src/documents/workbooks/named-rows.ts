@@ -1,4 +1,6 @@
+import { decodeFile } from '@quillstead/types/decode-file'
 import { detectDelimiter, parseCsv } from 'hucre/csv'
+import { withoutMark } from '../../tools/files/text-file.ts'
 import { ToolFailure } from '../../tools/tool-failure.ts'
 import type { ReadNamed } from '../document-writer.ts'
 import { isAddress, nameIn } from '../named-file.ts'
@@ -9,7 +11,7 @@ export async function readRows(address: string, read: ReadNamed): Promise<string
   if (isAddress(name) || !/\.(csv|tsv)$/i.test(name)) {
     throw new ToolFailure(`${name} can’t stand in a workbook: only the rows of .csv and .tsv files can`)
   }
-  const text = decode(await read(name))
+  const text = withoutMark(decodeFile(await read(name)))
   const delimiter = /\.tsv$/i.test(name) ? '\t' : detectDelimiter(text)
   const rows = parseCsv(text, { delimiter }).map((row) => row.map((cell) => String(cell ?? '').trim()))
   if (rows.length === 0) throw new ToolFailure(`There are no rows in ${name}`)
@@ -26,14 +28,4 @@ function inEnglish(cell: string): string {
   return cell.replace(/^(\d{1,2})\.(\d{1,2})\.(\d{4})$/, (_, day: string, month: string, year: string) =>
     [year, month.padStart(2, '0'), day.padStart(2, '0')].join('-'),
   )
-}
-
-/** Older programs write tables in the letters of Western Europe, or in two bytes each. */
-function decode(bytes: Uint8Array): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-  } catch {
-    return new TextDecoder('windows-1252').decode(bytes)
-  }
 }

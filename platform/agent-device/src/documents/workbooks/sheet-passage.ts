@@ -24,16 +24,17 @@ export function cellChanges(sheets: readonly SheetRows[], passage: Passage): Cel
     { sheet, text: '' },
   ])
   const old = passage.old.replaceAll('\r\n', '\n')
-  const ranges = linesWith(lines, old)
+  const text = lines.map((line) => line.text).join('\n')
+  const ranges = linesWith(lines, text, old)
   requireOnce(
+    { text, old, all: passage.all },
     ranges.reduce((sum, { times }) => sum + times, 0),
-    passage.all,
   )
   const rowsByNumber = sheets.map(({ rows }) => new Map(rows.map((row) => [row.number, row])))
   return ranges.flatMap(({ first, last }) => {
     const before = lines.slice(first, last + 1)
-    const text = before.map((line) => line.text).join('\n')
-    const after = replacePassage(text, { old, new: passage.new.replaceAll('\r\n', '\n'), all: true }).split('\n')
+    const former = before.map((line) => line.text).join('\n')
+    const after = replacePassage(former, { old, new: passage.new.replaceAll('\r\n', '\n'), all: true }).split('\n')
     return changesBetween(before, after, rowsByNumber)
   })
 }
@@ -45,8 +46,11 @@ interface ShownLine {
 }
 
 /** Lines in which the passage stands. Where it stands several times in one, they are one range. */
-function linesWith(lines: readonly ShownLine[], passage: string): { first: number; last: number; times: number }[] {
-  const text = lines.map((line) => line.text).join('\n')
+function linesWith(
+  lines: readonly ShownLine[],
+  text: string,
+  passage: string,
+): { first: number; last: number; times: number }[] {
   const ranges: { first: number; last: number; times: number }[] = []
   let line = 0
   let lineEnd = lines[0]?.text.length ?? 0

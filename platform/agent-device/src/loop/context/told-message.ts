@@ -9,7 +9,7 @@ import { tellRequestedSkill } from '../../skills/skill-tools.ts'
 import type { SkillStore } from '../../skills/skill-store.ts'
 import { noteAttachments } from '../../tools/attachments/attachment-tools.ts'
 import { noteGuide } from '../../tools/presentations/presentation-guide.ts'
-import { isText } from '../../tools/files/text-file.ts'
+import { textIn } from '../../tools/files/text-file.ts'
 import type { ToldPart, ToldPicture } from './told-run.ts'
 
 /** What the user has sent, with as much of the attachments as the model can take in. */
@@ -71,14 +71,10 @@ export function createMessageTeller(
 
     const bytes = Buffer.from(journal.load(contentRef!))
     const kind = documentKindOf(displayName, mediaType)
-    const document = kind
-      ? await texts.document(bytes, kind, eyes.signal)
-      : isText(bytes)
-        ? { text: bytes.toString() }
-        : null
-    if (!document) return [words(`${name()}. You can’t see what is in it: say so if it matters.`)]
+    const document = kind ? await texts.document(bytes, kind, eyes.signal) : { text: textIn(bytes) }
     if ('error' in document) return [words(`${name()}. ${document.error}`)]
     const { text } = document
+    if (text === null) return [words(`${name()}. You can’t see what is in it: say so if it matters.`)]
     const extent = 'extent' in document ? [document.extent] : []
     if (Buffer.byteLength(text) <= MAX_TEXT) return [{ text: `${name(...extent)}:\n${text}`, rest: REST }]
     const lines = `${text.split('\n').length} lines`

@@ -5,7 +5,7 @@ import type { KeptTexts } from '../../attachments/kept-texts.ts'
 import type { RunJournal } from '../../ledger/run-journal.ts'
 import { createLineSearch, SEARCH_PARAMETERS, tellMatches } from '../files/line-search.ts'
 import { replaceFile } from '../files/replace-file.ts'
-import { isText, linesOf, partOf, tellPart } from '../files/text-file.ts'
+import { linesOf, partOf, tellPart, textIn } from '../files/text-file.ts'
 import { ToolFailure } from '../tool-failure.ts'
 import { defineTool, type ToolCall, type ToolSource } from '../tool.ts'
 import { leaveToWrite, locate, placeToWrite } from '../workplace.ts'
@@ -43,9 +43,7 @@ export function createAttachmentTools(journal: RunJournal, texts: KeptTexts): To
   async function textOf({ contentRef, displayName }: AttachmentRef, signal: AbortSignal): Promise<string> {
     const bytes = Buffer.from(journal.load(contentRef!))
     const kind = documentKindOf(displayName, contentRef!.mediaType)
-    const document = kind
-      ? await texts.document(bytes, kind, signal)
-      : { text: isText(bytes) ? bytes.toString() : null }
+    const document = kind ? await texts.document(bytes, kind, signal) : { text: textIn(bytes) }
     if ('error' in document) throw new ToolFailure(`${displayName}: ${document.error}`)
     if (document.text === null) throw new ToolFailure(`${displayName} is no text`)
     return document.text
@@ -77,7 +75,7 @@ export function createAttachmentTools(journal: RunJournal, texts: KeptTexts): To
     parameters: Type.Object({ attachment_id, ...SEARCH_PARAMETERS }),
     async run({ attachment_id: id, pattern, ignore_case, context_lines }, _, call) {
       const attachment = find(id, call)
-      const lineSearch = createLineSearch(pattern, ignore_case, context_lines)
+      const lineSearch = createLineSearch(pattern, { ignoreCase: ignore_case, context: context_lines })
       const text = { shown: attachment.displayName, lines: linesOf(await textOf(attachment, call.signal)) }
       lineSearch.search([text])
       return lineSearch.found()

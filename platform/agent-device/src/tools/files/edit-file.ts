@@ -7,6 +7,7 @@ import { leaveToWrite, locate, type Place, placeToWrite } from '../workplace.ts'
 import { differenceOf } from './difference.ts'
 import { leaveForDocument, readerFor } from './named-files.ts'
 import { replaceFile } from './replace-file.ts'
+import { encodeChanged } from './text-encoding.ts'
 import { readTextFile, readWholeFile } from './text-file.ts'
 import { type DocumentTools, putDocument, requireClosed } from './written-document.ts'
 
@@ -43,10 +44,11 @@ export function createEditFileTool({ texts, writer }: DocumentTools): Tool {
         const written = await writer.edit(kind, before.bytes, passage, read, signal)
         return putDocument(written, { kind, place, before }, { texts, workplace, signal })
       }
-      const { text, status } = await readTextFile(place)
-      const edited = replacePassage(text, passage)
-      const written = await replaceFile(place, edited, workplace, status)
       const name = place.shown
+      const before = await readTextFile(place)
+      const { text, status } = before
+      const edited = replacePassage(text, passage)
+      const written = await replaceFile(place, await encodeChanged(before, edited, name), workplace, status)
       return { ...written, ...differenceOf({ name, text }, { name, text: edited }) }
     },
 

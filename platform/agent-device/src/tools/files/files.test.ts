@@ -11,7 +11,7 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { pdf } from '../../attachments/documents.fixture.ts'
+import { pdf, wordDocument } from '../../attachments/documents.fixture.ts'
 import { createWorkplace, type TestWorkplace } from '../tools.fixture.ts'
 
 let work: TestWorkplace
@@ -76,7 +76,7 @@ test('documents of the folder are read as texts', async () => {
 test.each([
   ['a folder', () => mkdirSync(at('x')), 'is no file'],
   ['a pipe', () => execFileSync('mkfifo', [at('x')]), 'is no file'],
-  ['a picture', () => write({ x: Buffer.from([0x89, 0x50, 0, 1]) }), 'is no UTF-8 text'],
+  ['a picture', () => write({ x: Buffer.from([0x89, 0x50, 0, 1]) }), 'is no text'],
   ['nothing', () => {}, 'no such file'],
   ['a file behind a link', () => symlinkSync('/etc/hostname', at('x')), 'outside'],
 ])('%s can’t be read', async (_, make, message) => {
@@ -122,6 +122,82 @@ test('a passage is replaced where it is the only one, with the line ends of the 
   expect(read('b.txt')).toBe('one\r\nfour')
   await edit('2', '3', { replace_all: true })
   expect(kept()).toHaveLength(3)
+})
+
+test.each([
+  ['blanks', '\treturn sum\n', 'return  sum'],
+  ['quotes', 'a “good”\u00a0year – the owner’s', `a "good" year - the owner's`],
+  ['numbers of lines', 'one\ntwo\n', '1\tone\n2\ttwo'],
+])('whoever mistakes the %s of a passage is shown what stands there', async (_, text, old_text) => {
+  write({ 'a.txt': `First\n${text}Last\n` })
+  const edit = work.use('edit_file', { path: 'a.txt', old_text, new_text: '' })
+  await expect(edit).rejects.toThrow(`It reads:\n${text.trim()}`)
+})
+
+test('texts of older programs are read, found and changed in their own encoding', async () => {
+  const western = Buffer.from('Name;Größe\r\nMüller;3\r\n', 'latin1')
+  const wide = Buffer.from('\ufeffName;Größe\r\nЖук;3\r\n', 'utf16le')
+  write({ 'western.csv': western, 'wide.csv': wide })
+  expect(await work.use('read_file', { path: 'western.csv' })).toMatchObject({ content: 'Name;Größe\nMüller;3' })
+  expect(await work.use('search_files', { pattern: '^Name;Größe' })).toMatchObject({
+    matches: [{ path: 'western.csv' }, { path: 'wide.csv' }],
+  })
+  await work.use('edit_file', { path: 'western.csv', old_text: 'Müller;3', new_text: 'Möller;4 €' })
+  expect(readFileSync(at('western.csv')).toString('latin1')).toBe('Name;Größe\r\nMöller;4 \x80\r\n')
+  await work.use('write_file', { path: 'wide.csv', content: 'Жук' })
+  expect(readFileSync(at('wide.csv')).toString('utf16le')).toBe('\ufeffЖук')
+  await expect(work.use('write_file', { path: 'western.csv', content: 'Жук ü' })).rejects.toThrow('has no Ж у к.')
+
+  const damaged = Buffer.concat([Buffer.from('Größe, süß, schön '), Buffer.from([0xff]), Buffer.from('!')])
+  write({ damaged })
+  await expect(work.use('edit_file', { path: 'damaged', old_text: '!', new_text: '?' })).rejects.toThrow('be lost')
+})
+
+test('a line that is asked for alone comes whole, and a match in a long one is shown', async () => {
+  const line = `${'before '.repeat(600)}needle${' after'.repeat(600)}`
+  write({ 'long.txt': `First\n${line}\n` })
+  expect(await work.use('read_file', { path: 'long.txt' })).toMatchObject({
+    content: expect.stringMatching(/alone\]$/),
+  })
+  expect(await work.use('read_file', { path: 'long.txt', line_start: 2, line_end: 2 })).toMatchObject({ content: line })
+  expect(await work.use('search_files', { pattern: 'needle' })).toMatchObject({
+    matches: [{ text: expect.stringMatching(/^….*before needle after.*…$/) }],
+  })
+  write({ 'huge.txt': '\\'.repeat(100_000) })
+  const { content } = (await work.use('read_file', { path: 'huge.txt', line_start: 1, line_end: 1 })) as {
+    content: string
+  }
+  expect(content).toMatch(/^\\{20000,}… \[\d+ characters more/)
+})
+
+test('a search finds what documents say, and tells which it couldn’t read', async () => {
+  write({
+    'a.docx': Buffer.from(wordDocument('The notice period')),
+    'b.pdf': Buffer.from(pdf('No notice')),
+    'scan.pdf': Buffer.from(pdf('')),
+  })
+  expect(await work.use('search_files', { pattern: 'notice' })).toMatchObject({
+    matches: [{ path: 'a.docx' }, { path: 'b.pdf' }],
+    unread_files: 1,
+    unread_names: ['scan.pdf'],
+  })
+})
+
+test('a text with many matches leaves room for others', async () => {
+  write({ 'changelog.md': 'Mended\n'.repeat(200), 'notes.md': 'Mended' })
+  const all = { matches: Array(11), more: [{ path: 'changelog.md', lines: 190 }] }
+  const found = (await work.use('search_files', { pattern: 'Mended' })) as typeof all
+  expect([found.matches.length, found.more]).toEqual([11, all.more])
+  const alone = (await work.use('search_files', { pattern: 'Mended', path: 'changelog.md' })) as typeof all
+  expect(alone.matches).toHaveLength(100)
+})
+
+test('a patch whose lines are miscounted is carried out', async () => {
+  write({ 'a.txt': '1\n2\n\n3\n', 'b.sql': '-- a\n-- b\n' })
+  const patch =
+    '--- a/a.txt\n+++ b/a.txt\n@@ -1,9 +1,2 @@\n 1\n-2\n+two\n\n 3\n--- a/b.sql\n+++ b/b.sql\n@@ ... @@\n--- a\n -- b\n'
+  await work.use('apply_file_patch', { patch })
+  expect([read('a.txt'), read('b.sql')]).toEqual(['1\ntwo\n\n3\n', '-- b\n'])
 })
 
 test('a patch changes, makes, moves and removes files', async () => {

@@ -4,6 +4,7 @@ import { leaveToWrite, locate, placeToWrite } from '../workplace.ts'
 import { differenceOf } from './difference.ts'
 import { leaveForDocument, readerFor } from './named-files.ts'
 import { replaceFile } from './replace-file.ts'
+import { encodeLike } from './text-encoding.ts'
 import { readFileIfThere, readTextFile } from './text-file.ts'
 import { type DocumentTools, HOW_TO_WRITE_DOCUMENTS, putDocument, requireClosed } from './written-document.ts'
 
@@ -39,8 +40,9 @@ export function createWriteFileTool({ texts, writer }: DocumentTools): Tool {
       }
       // A new file has none, and of others than texts there is nothing to show.
       const before = await readTextFile(place).catch(() => null)
-      const written = await replaceFile(place, content, workplace)
       const name = place.shown
+      const bytes = before ? await encodeLike(before, content, name) : content
+      const written = await replaceFile(place, bytes, workplace)
       return { ...written, ...(before && differenceOf({ name, text: before.text }, { name, text: content })) }
     },
 
