@@ -2,7 +2,7 @@ import { RetractMessageCommandSchema, RunStatus } from '@quillstead/agent-protoc
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
-import { SUMMARY_NOTE } from '../ledger/run-journal.ts'
+import { CHAT_SUMMARY_NOTE, SUMMARY_NOTE } from '../ledger/run-journal.ts'
 import { SHOWN_RUNS } from '../ledger/shown-runs.ts'
 import type { RunRow } from '../ledger/tables/conversations.ts'
 import type { CommandExecutor } from './command-executor.ts'
@@ -59,8 +59,10 @@ export function retractionCommands(ledger: Ledger, executor: CommandExecutor): D
         }
         // On other branches, or where an earlier message was answered anew, something may still tell of them.
         store.run(
-          'DELETE FROM note WHERE name = ? AND owner IN (SELECT id FROM run WHERE conversation = ? AND first_seq > ?)',
+          `DELETE FROM note WHERE name IN (?, ?)
+            AND owner IN (SELECT id FROM run WHERE conversation = ? AND first_seq > ?)`,
           SUMMARY_NOTE,
+          CHAT_SUMMARY_NOTE,
           conversation.id,
           Math.min(...runs.map(({ first_seq }) => first_seq)),
         )

@@ -62,9 +62,10 @@ export function createRunTeller(reader: RunReader, contents: ContentStore): (run
     const { messages, toolCalls } = reader.history(run)
     const said = messages.map(({ seq, message }) => {
       const isUser = message.role === MessageRole.USER
-      const text = isUser ? readMessage(contents, message.contentRef!).text : read(message.contentRef)
-      const told = `The ${isUser ? 'user' : 'agent'} said: ${brief(text, MAX_SAID)}`
-      return { seq, text: told, digest: digestOf('', text, ''), isChange: false }
+      const { text, writer } = isUser ? readMessage(contents, message.contentRef!) : { text: read(message.contentRef) }
+      // What others want is nothing that the user has said.
+      const who = writer ? `Somebody else (“${writer.name}”, by messenger)` : `The ${isUser ? 'user' : 'agent'}`
+      return { seq, text: `${who} said: ${brief(text, MAX_SAID)}`, digest: digestOf('', text, ''), isChange: false }
     })
     const done = toolCalls.map(({ requestedConversationSeq: seq, toolRef, requestRef, resultRef, status }) => {
       const [args, result] = [read(requestRef), read(resultRef)]

@@ -38,11 +38,12 @@ const MAX_AGE_MS = 30 * DAY_MS
 
 /**
  * Answers to the user that were completed since the last dream. Revisions keep up with the clock. Members of a shared
- * project could have the agent learn what its user never said.
+ * project, and whoever writes from a messenger, could have the agent learn what its user never said.
  */
 const WAITING_RUNS = `FROM run WHERE kind = 'answer' AND status = ${RunStatus.COMPLETED} AND retracted_seq IS NULL
   AND ended_revision > ?
   AND NOT EXISTS (SELECT 1 FROM occurrence WHERE occurrence.run = run.id)
+  AND NOT EXISTS (SELECT 1 FROM channel_message WHERE channel_message.id = run.message)
   AND NOT EXISTS (SELECT 1 FROM note WHERE owner = run.id AND name = '${SHARED_NOTE}')`
 
 const WORKING_RUN = `SELECT 1 FROM run WHERE ended_revision IS NULL

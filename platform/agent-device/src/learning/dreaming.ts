@@ -2,12 +2,14 @@ import { fromBinary } from '@bufbuild/protobuf'
 import { DreamState as State } from '@quillstead/agent-protocol/evolution_services'
 import { DeviceDirectModelRouteSchema } from '@quillstead/agent-protocol/runtime'
 import { deriveDreamSchedule, MIN_DREAM_SPACING_MINUTES } from '@quillstead/growth/dream-schedule'
+import { isChannelMediaType } from '@quillstead/types/channel-messages'
 import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
 import type { ContentStore } from '../content/content-store.ts'
 import { DeviceFailure } from '../failure.ts'
 import { createRunTeller } from '../goals/work-done.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
+import type { RunRow } from '../ledger/tables/conversations.ts'
 import type { DreamRow } from '../ledger/tables/learning.ts'
 import { readingCalls } from '../loop/calls-in-text/reading-calls.ts'
 import type { ModelWindows } from '../loop/context/model-windows.ts'
@@ -84,12 +86,17 @@ export function createDreaming(dependencies: DreamingDependencies): Dreaming {
     return isTime ? dreams.begin({ route, effort, generation: 0 }) : expected
   }
 
+  /** Messages outlast what is known of the messenger that they came from. */
+  function isFromChat(run: RunRow): boolean {
+    return isChannelMediaType(reader.userMessage(run).message.contentRef!.mediaType)
+  }
+
   async function sourcesFor(row: DreamRow): Promise<DreamSource[]> {
     const sources: DreamSource[] = []
     for (const runId of sourcesOf(row)) {
       await yieldToEventLoop()
       const run = ledger.run(runId)!
-      if (run.retracted_seq !== null) continue
+      if (run.retracted_seq !== null || isFromChat(run)) continue
       const items = tellRun(run)
       sources.push({ runId, text: items.map(({ text }) => text).join('\n') })
     }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { fromBinary } from '@bufbuild/protobuf'
-import { ErrorCode } from '@quillstead/agent-protocol/common'
+import { type ContentRef, ErrorCode } from '@quillstead/agent-protocol/common'
 import { MessageRole } from '@quillstead/agent-protocol/conversation_records'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import { RunStatus, SubmitMessageCommandSchema, ToolInvocationStatus } from '@quillstead/agent-protocol/runtime'
@@ -112,9 +112,15 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
     return { member: '' }
   }
 
+  /** What has begun the run, or the one that it works for. */
+  function originContentOf(run: RunRow): ContentRef {
+    const root = rootOf(store, run)
+    return root.objective === null ? reader.userMessage(root).message.contentRef! : contents.byId(root.objective)
+  }
+
   function sheetOf(run: RunRow): RunSheet {
     const message = messageOf(run)
-    const { content: origin } = run.parent === null ? message : messageOf(rootOf(store, run))
+    const origin = run.parent === null ? message.content : originContentOf(run)
     const isFromChat = isChannelMediaType(origin.mediaType)
     const { run: state, messages, toolCalls, answers } = reader.history(run)
     const request = fromBinary(SubmitMessageCommandSchema, run.request)
@@ -169,9 +175,13 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
 
   function* earlierRuns(run: RunRow): Generator<RunRow> {
     if (!TOLD.has(run.kind)) return
+    const isFromChat = ({ mediaType }: ContentRef): boolean => isChannelMediaType(mediaType)
+    const isForChat = isFromChat(originContentOf(run))
     const messages = new Set([run.message])
     for (const earlier of reader.newestFirst(run.conversation, run.first_seq)) {
       if (!TOLD.has(earlier.kind) || messages.has(earlier.message)) continue
+      // They could have all of it told to them.
+      if (isForChat && !isFromChat(originContentOf(earlier))) continue
       messages.add(earlier.message)
       yield earlier
     }

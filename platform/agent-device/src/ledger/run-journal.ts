@@ -19,8 +19,8 @@ export interface RunJournal {
   read(runId: string): RunSheet
   /**
    * What a run of the conversation has to know of: the runs before it that answered the user or went on with a goal,
-   * newest first. Of those that repeat one another only the last. Sub-agents and whoever judges a goal know nothing but
-   * their objective.
+   * newest first. Of those that repeat one another only the last. What the user has written in the application is no
+   * business of whoever writes from a messenger. Sub-agents and whoever judges a goal know nothing but their objective.
    */
   earlier(runId: string): Iterable<RunSheet>
   /** The run, the one that it works for as a sub-agent, and what came before that: all that the user has to do with. */
@@ -70,6 +70,8 @@ export interface RunJournal {
 
 /** A note of this name tells of earlier runs too. It goes when one of them is taken back. */
 export const SUMMARY_NOTE = 'summary'
+/** The same for whoever writes from a messenger, who knows less. */
+export const CHAT_SUMMARY_NOTE = 'summary:chat'
 
 /** No run waits any longer for another try. */
 export const MAX_PAUSE_MS = 10 * 60 * 1000

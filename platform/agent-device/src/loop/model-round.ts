@@ -53,8 +53,9 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     signal: AbortSignal,
   ): Promise<{ reply: ModelReply; offered: readonly (OfferedTool & { key: string })[] }> {
     const workplace = await places.find(sheet)
+    const isForOthers = sheet.isShared || sheet.chat !== undefined
     const goal =
-      sheet.kind === 'delegation' || sheet.isShared ? undefined : journal.kept(sheet.conversationId).get(GOAL_NOTE)
+      sheet.kind === 'delegation' || isForOthers ? undefined : journal.kept(sheet.conversationId).get(GOAL_NOTE)
     const eyes = describePictures(journal, askAside, sheet, route, signal)
     const room = windows.roomOf(route)
     // Results are told in the words of their tools, which a new process has yet to get to know.
@@ -68,7 +69,7 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
         telling = await transcript.tell(sheet, {
           model: modelOf(route),
           maxBytes: room.maxBytes,
-          isForOthers: sheet.isShared || sheet.chat !== undefined,
+          isForOthers,
           ...eyes,
         })
         // Some tools are there for what has just been told.

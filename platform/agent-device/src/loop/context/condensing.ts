@@ -89,7 +89,7 @@ export function createCondensing(journal: RunJournal, askAside: AskAside): Conde
 
   /** In parts that the model takes, each with the notes on those before. What has been noted stays, whatever follows. */
   async function takeNotes(order: CondenseOrder, { old, isWhole, rest }: Division, signal: AbortSignal): Promise<void> {
-    const { telling, room } = order
+    const { sheet, telling, room } = order
     const record = recordOf(old, isWhole)
     let summary = telling.summary
     while (record.length > 0) {
@@ -109,12 +109,12 @@ export function createCondensing(journal: RunJournal, askAside: AskAside): Conde
       if (endOf === null) continue
       const place = telling.runs.findIndex(({ runId }) => runId === endOf)
       replaceBeginning(telling, summary, telling.runs.slice(place + 1), room)
-      keepSummary(journal, endOf, { ...summary, rounds: null })
+      keepSummary(journal, sheet, endOf, { ...summary, rounds: null })
     }
     if (isWhole) return
     const { runId, leftOutRounds, rounds } = old.at(-1)!
     replaceBeginning(telling, summary!, rest, room)
-    keepSummary(journal, runId, { ...summary!, rounds: leftOutRounds + rounds.length })
+    keepSummary(journal, sheet, runId, { ...summary!, rounds: leftOutRounds + rounds.length })
   }
 
   async function ask(

@@ -131,7 +131,7 @@ export function createTranscript(
     let beginning: { summary: Summary | null; runs: ToldRun[] } | null = null
     for (const earlier of runsBackwards(sheet)) {
       await yieldToEventLoop()
-      const summary = keptSummary(journal, earlier.runId)
+      const summary = keptSummary(journal, sheet, earlier.runId)
       const isRoomLeft = bytes <= room
       if (beginning && !isRoomLeft) break
       if (summary?.rounds === null) beginning = { summary, runs: [...runs] }

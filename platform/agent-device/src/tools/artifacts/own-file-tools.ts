@@ -25,8 +25,16 @@ export function createOwnFileTools(dependencies: OwnFileToolDependencies): { cre
   const { journal, contents, artifacts, ownFiles, texts, writer } = dependencies
   const name = Type.String({ minLength: 1, description: 'Such as letter.md' })
 
-  function fileNamed(conversationId: string, wanted: string): OwnFile | undefined {
-    return ownFiles.ofConversation(conversationId).find((file) => file.name === wanted)
+  /** What the user has written, or had written, is no business of whoever writes from a messenger. */
+  function fileNamed({ conversationId, runId }: WorkingCall, wanted: string): OwnFile | undefined {
+    const isForChat = isFromChat(runId)
+    return ownFiles
+      .ofConversation(conversationId)
+      .find(({ name, artifact }) => name === wanted && (!isForChat || isFromChat(artifact.current.run)))
+  }
+
+  function isFromChat(runId: string): boolean {
+    return journal.read(runId).chat !== undefined
   }
 
   /** What the user has written must not be lost. */
@@ -39,11 +47,11 @@ export function createOwnFileTools(dependencies: OwnFileToolDependencies): { cre
   const load = ({ artifact }: OwnFile): Uint8Array => contents.load(contents.byId(artifact.current.content))
 
   /** What was attached can be shown too. */
-  function loadNamed(wanted: string, { conversationId, runId }: WorkingCall): Uint8Array {
+  function loadNamed(wanted: string, call: WorkingCall): Uint8Array {
     const plain = wanted.replace(/^\.\//, '')
-    const file = fileNamed(conversationId, plain)
+    const file = fileNamed(call, plain)
     if (file) return load(file)
-    const attached = journal.upTo(runId).flatMap(({ message }) => message.attachments)
+    const attached = journal.upTo(call.runId).flatMap(({ message }) => message.attachments)
     const found = attached.find(({ displayName }) => displayName === plain)
     if (found) return journal.load(found.contentRef!)
     throw new ToolFailure(`There is no file named ${wanted} in this conversation`)
@@ -55,10 +63,10 @@ export function createOwnFileTools(dependencies: OwnFileToolDependencies): { cre
     description: `Writes a file that stays in this conversation, or a whole new version of it. ${HOW_TO_WRITE_DOCUMENTS}`,
     parameters: Type.Object({ name, content: Type.String() }),
     async run({ name: wanted, content }, _, call) {
-      const { conversationId, invocationId, signal } = call
+      const { invocationId, signal } = call
       const fileName = titleOf(wanted)
       if (/[\\/]/.test(fileName)) throw new ToolFailure('There are no folders here. Give the file a plain name.')
-      const known = fileNamed(conversationId, fileName)
+      const known = fileNamed(call, fileName)
       if (known) requireKnown(known)
       const kind = writer.kindOf(fileName)
       const read: ReadNamed = async (name) => loadNamed(name, call)
@@ -97,8 +105,9 @@ export function createOwnFileTools(dependencies: OwnFileToolDependencies): { cre
       line_start: Type.Optional(Type.Integer({ minimum: 1 })),
       line_end: Type.Optional(Type.Integer({ minimum: 1 })),
     }),
-    async run({ name: wanted, line_start, line_end }, _, { conversationId, signal }) {
-      const file = fileNamed(conversationId, wanted)
+    async run({ name: wanted, line_start, line_end }, _, call) {
+      const { conversationId, signal } = call
+      const file = fileNamed(call, wanted)
       if (!file) throw new ToolFailure(`There is no file named ${wanted} in this conversation`)
       const { id, artifact } = file
       const text = await readText(Buffer.from(load(file)), wanted, texts, signal)

@@ -63,8 +63,8 @@ export function createPresentationTools(dependencies: AuthorDependencies): ToolS
       return isSubAgent ? [] : [toolFor(canSee, journal.kept(conversationId).has(GUIDE_NOTE))]
     },
 
-    reminder({ conversationId, isSubAgent }) {
-      const open = isSubAgent ? [] : drafts.ofConversation(conversationId)
+    reminder({ conversationId, isSubAgent, isForMessenger }) {
+      const open = isSubAgent || isForMessenger ? [] : drafts.ofConversation(conversationId)
       if (open.length === 0) return null
       const told = open.map(({ id, title, notes }) => `${id} (“${title}”, ${notes.pageIds.length} slides)`)
       return `Drafts of presentations that aren’t published yet, by draft_id: ${told.join(', ')}`
