@@ -22,8 +22,12 @@ export class ProductSurfaceRegistry {
     return { published: true }
   }
 
+  /** Also takes back a request for a browser, which the page doesn't follow. */
   clear(payload: unknown, pageId: number): { cleared: boolean } {
     const { publicationId } = (payload ?? {}) as { publicationId?: unknown }
+    for (const activation of this.#activations.values()) {
+      if (activation.pageId === pageId && activation.requestId === publicationId) activation.fail(surfaceNotOpened())
+    }
     return { cleared: this.#surfaces.delete(surfaceKey(pageId, publicationId)) }
   }
 
@@ -50,7 +54,7 @@ export class ProductSurfaceRegistry {
 
     const { promise: surface, resolve: succeed, reject: fail } = Promise.withResolvers<BrowserSurfaceContext>()
     const timer = setTimeout(() => fail(surfaceNotOpened()), ACTIVATION_TIMEOUT_MS)
-    this.#activations.set(wanted.conversationId, { pageId, surface, succeed, fail })
+    this.#activations.set(wanted.conversationId, { pageId, requestId: wanted.requestId, surface, succeed, fail })
     try {
       if (!activate(wanted)) fail(pageGone())
       return await surface
@@ -75,6 +79,7 @@ export class ProductSurfaceRegistry {
 
 interface Activation {
   pageId: number
+  requestId: string
   surface: Promise<BrowserSurfaceContext>
   succeed(surface: BrowserSurfaceContext): void
   fail(error: DeviceHostError): void
@@ -92,7 +97,7 @@ function pageGone(): DeviceHostError {
 }
 
 function surfaceNotOpened(): DeviceHostError {
-  return new DeviceHostError('BROWSER_SURFACE_NOT_OPENED', 'The page did not open the browser in time', {
+  return new DeviceHostError('BROWSER_SURFACE_NOT_OPENED', 'The page did not open the browser', {
     retryable: true,
   })
 }

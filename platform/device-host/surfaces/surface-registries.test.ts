@@ -59,6 +59,10 @@ test('a browser that does not appear is a failure, and the next request asks ane
   const whenClosed = expect(open()).rejects.toMatchObject({ code: 'BROWSER_SURFACE_RENDERER_UNAVAILABLE' })
   surfaces.releaseSender(1)
   await whenClosed
+  const whenRefused = expect(open()).rejects.toMatchObject({ code: 'BROWSER_SURFACE_NOT_OPENED' })
+  surfaces.clear({ conversationId: 'talk', publicationId: 'request' }, 2)
+  surfaces.clear({ conversationId: 'talk', publicationId: 'request' }, 1)
+  await whenRefused
   const whenLate = expect(open()).rejects.toMatchObject({ code: 'BROWSER_SURFACE_NOT_OPENED', retryable: true })
   await vi.runAllTimersAsync()
   await whenLate

@@ -1,12 +1,13 @@
 import { browserUseScopeId } from '@quillstead/types/device-surfaces'
 import type { Router } from 'vue-router'
 import type { acquireBrowserUseInteractiveLease } from '../bridge/browser-use-lease.ts'
-import { listenDesktopEvent } from '../bridge/desktop-bridge.ts'
+import { invokeDesktopCommand, listenDesktopEvent } from '../bridge/desktop-bridge.ts'
 import { getLogger } from '../diagnostics/logger.ts'
 import { memberOf } from '../diagnostics/thrown-values.ts'
 
 /** The agent needs the browser of a conversation on the screen. */
 export interface BrowserSurfaceActivation {
+  requestId?: string
   conversationId: string
   runId?: string
   toolCallId?: string
@@ -14,12 +15,19 @@ export interface BrowserSurfaceActivation {
 
 const LEASE_MS = 10 * 60 * 1000
 
-/** Shows the conversation with its browser, which belongs to the agent for a while. Never rejects. */
+/**
+ * Shows the browser beside its conversation, where it belongs to the agent for a while. Whoever is elsewhere, or has
+ * opened something else there, isn't interrupted: then the agent hears at once that nobody watches. Never rejects.
+ */
 export async function activateAgentBrowserSurface(
-  router: Pick<Router, 'replace'>,
-  { conversationId, runId, toolCallId }: BrowserSurfaceActivation,
+  router: Pick<Router, 'replace' | 'currentRoute'>,
+  { requestId, conversationId, runId, toolCallId }: BrowserSurfaceActivation,
   acquireLease: typeof acquireBrowserUseInteractiveLease,
 ): Promise<void> {
+  const { params, query } = router.currentRoute.value
+  // The address names what the user has opened.
+  const isFree = !params['activityId'] && [undefined, 'browser'].includes(query['surface']?.toString())
+  if (params['conversationId'] !== conversationId || !isFree) return refuse(conversationId, requestId)
   acquireLease({
     scopeId: browserUseScopeId(conversationId),
     owner: 'agent',
@@ -32,7 +40,7 @@ export async function activateAgentBrowserSurface(
   })
   try {
     const path = `/workbench/conversations/${encodeURIComponent(conversationId)}`
-    await router.replace({ path, query: { surface: 'browser' } })
+    await router.replace({ path, query: { ...query, surface: 'browser' } })
   } catch (error) {
     const conversation = { conversationId, runId }
     logger().warn('Failed to navigate to an Agent-activated Browser Surface', { ...conversation, error })
@@ -44,12 +52,22 @@ export function onBrowserSurfaceActivation(
   listener: (activation: BrowserSurfaceActivation) => void,
 ): Promise<() => void> {
   return listenDesktopEvent('agent-runtime-product-surface-activation', ({ payload }) => {
-    const [conversationId, runId, toolCallId] = ['conversationId', 'runId', 'toolCallId'].map((name) => {
+    const members = ['requestId', 'conversationId', 'runId', 'toolCallId'] as const
+    const [requestId, conversationId, runId, toolCallId] = members.map((name) => {
       const value = memberOf(payload, name)
       return typeof value === 'string' ? value : undefined
     })
-    if (conversationId) listener({ conversationId, runId, toolCallId })
+    if (conversationId) listener({ requestId, conversationId, runId, toolCallId })
   })
+}
+
+/** A request that is taken back counts as one that no page can meet. */
+async function refuse(conversationId: string, publicationId = ''): Promise<void> {
+  try {
+    await invokeDesktopCommand('agent_runtime_product_surface_clear', { conversationId, publicationId })
+  } catch (error) {
+    logger().warn('The agent goes on waiting for its browser', { conversationId, error })
+  }
 }
 
 const logger = () => getLogger('ProductSurfaceActivation')

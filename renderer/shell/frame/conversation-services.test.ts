@@ -1,5 +1,7 @@
 import type { ContentRef } from '@quillstead/types/product-record'
 import { afterEach, expect, test, vi } from 'vitest'
+import { shallowRef } from 'vue'
+import type { RouteLocationNormalizedLoaded } from 'vue-router'
 import { installDesktopBridge } from '../bridge/desktop-bridge.fixture.ts'
 import { firstTextLatencySampler } from '../diagnostics/first-text-latency.ts'
 import { conversationFlightRecorder } from '../diagnostics/flight-recorder.ts'
@@ -82,12 +84,17 @@ test('the reasoning shows unless the user hid it, whatever happens to the storag
   expect(next.loading.value).toBe(false)
 })
 
+const routeOf = (params: object, query: object) => shallowRef({ params, query } as RouteLocationNormalizedLoaded)
+
 test('the agent gets the browser before the page moves there, and keeps it when that fails', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const steps: unknown[] = []
   const activation = { conversationId: 'a/b', runId: 'r', toolCallId: 't' }
   await activateAgentBrowserSurface(
-    { replace: (to) => (steps.push(to), Promise.reject(new Error('no chunk'))) },
+    {
+      currentRoute: routeOf({ conversationId: 'a/b' }, { settings: 'models' }),
+      replace: (to) => (steps.push(to), Promise.reject(new Error('no chunk'))),
+    },
     activation,
     (lease) => (steps.push(lease), {} as never),
   )
@@ -98,8 +105,22 @@ test('the agent gets the browser before the page moves there, and keeps it when 
       mode: 'write',
       ttlMs: 600_000,
     }),
-    { path: '/workbench/conversations/a%2Fb', query: { surface: 'browser' } },
+    { path: '/workbench/conversations/a%2Fb', query: { settings: 'models', surface: 'browser' } },
   ])
+})
+
+test.each([
+  [{ conversationId: 'another' }, {}],
+  [{ conversationId: 'a' }, { surface: 'files' }],
+  [{ conversationId: 'a', activityId: 'b' }, {}],
+])('the agent’s browser doesn’t interrupt whoever is at %o %o, and the agent hears so', async (params, query) => {
+  const { calls } = installDesktopBridge()
+  const router = { currentRoute: routeOf(params, query), replace: vi.fn(async () => {}) }
+  const acquireLease = vi.fn<() => never>()
+  await activateAgentBrowserSurface(router, { requestId: 'r', conversationId: 'a' }, acquireLease)
+  expect([router.replace, acquireLease].flatMap(({ mock }) => mock.calls)).toEqual([])
+  const refusal = { conversationId: 'a', publicationId: 'r' }
+  expect(calls).toEqual([{ command: 'agent_runtime_product_surface_clear', payload: refusal }])
 })
 
 test('the shell may ask for a conversation’s browser without naming a run or a tool call', async () => {

@@ -39,7 +39,7 @@ export function useResolvedArtifact({ conversationId, artifactId, revision, reso
     }
   }
 
-  watch(() => [conversationId(), artifactId(), revision()], load, { immediate: true })
+  watch([conversationId, artifactId, revision], load, { immediate: true })
   onScopeDispose(() => (latest = undefined))
 
   return { shown: shallowReadonly(shown), isLoading: readonly(isLoading), failure: readonly(failure), load }

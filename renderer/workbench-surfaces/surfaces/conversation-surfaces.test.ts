@@ -97,6 +97,11 @@ test('files wait for the folder, and what the agent can do alone is refused', as
   screen.workspace.value = folder
   await settle()
   expect(screen.surfaces.active.value?.input).toMatchObject({ requestedPath: 'docs/a.md', workspacePath: '/w' })
+  // The user goes on to another one, which the address doesn't name, and the conversation tells its folder once more.
+  screen.surfaces.runtime.open({ ...screen.surfaces.active.value!.input, requestedPath: 'b.md' })
+  screen.workspace.value = { ...folder }
+  await settle()
+  expect(screen.surfaces.active.value?.input.requestedPath).toBe('b.md')
   await screen.surfaces.openSurface('computer')
   expect(screen.errorMessage.value).toContain('computer.control')
   expect(await screen.surfaces.revealSurface('computer', undefined, { intentId: 'i', scopeId: 's' })).toBe(false)

@@ -20,7 +20,7 @@ export const SURFACE_STATE_KEY = 'quillstead.workbench.surface-state.v1'
 const MAX_STORED_SESSIONS = 300
 const MAX_ID_LENGTH = 512
 
-type StoredSession = Omit<SurfaceSession, 'activeId'>
+type StoredSession = PersistedSurfaceState['sessions'][number]
 type Parsed = Readonly<Partial<Record<string, unknown>>>
 
 export class SurfaceStatePersistence {

@@ -66,6 +66,19 @@ test('opens nothing by itself that the user has put away, also after a restart',
   expect(() => reveal(' ')).toThrow('stable intent')
 })
 
+test('what the user has opened, or works in, stays when others open by themselves', () => {
+  let wishes = 0
+  const reveal = (input: SurfaceInput) => manager.reveal(input, { intentId: `${(wishes += 1)}`, scopeId: 'run' })?.kind
+  expect([reveal(diff('a')), reveal(FILES)]).toEqual(['diff', 'files'])
+  manager.keep()
+  expect([reveal(diff('a')), reveal(FILES)]).toEqual([undefined, 'files'])
+  manager.open(diff('a'))
+  expect([reveal(FILES), reveal(diff('b')), reveal(diff('a'))]).toEqual([undefined, undefined, 'diff'])
+  expect(manager.snapshot.active?.input.resourceId).toBe('a')
+  manager.collapse({ reason: 'system' })
+  expect(reveal(FILES)).toBe('files')
+})
+
 test('asks before unsaved work is lost, and lets a failed panel be put away', () => {
   const events = vi.fn()
   manager.subscribeEvents(events)

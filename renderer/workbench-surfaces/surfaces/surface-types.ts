@@ -109,6 +109,8 @@ export interface SurfaceSession {
   readonly conversationId: string
   /** Absent while none is shown. */
   readonly activeId?: string
+  /** The panel that is shown has opened by itself, and gives way to others that do. */
+  readonly givesWay?: boolean
   /** The newest last. */
   readonly instances: readonly SurfaceInstance[]
   readonly autoReveal?: SurfaceAutoReveal
@@ -164,7 +166,7 @@ export type SurfaceWidths = Readonly<Partial<Record<SurfaceWidthKind, number>>>
 /** As the page's storage keeps it. */
 export interface PersistedSurfaceState {
   readonly schemaVersion: 1
-  readonly sessions: ReadonlyArray<Omit<SurfaceSession, 'activeId'>>
+  readonly sessions: ReadonlyArray<Omit<SurfaceSession, 'activeId' | 'givesWay'>>
   readonly widths: SurfaceWidths
 }
 
@@ -211,8 +213,10 @@ export interface SurfaceRuntime {
   activateConversation(conversationId: string): void
   /** Throws when the input isn't enough for the kind. */
   open(input: SurfaceInput, options?: SurfaceOpenOptions): SurfaceInstance
-  /** Opens by itself: once for each intent, and never what the user has put away. */
+  /** Opens by itself: once for each intent, never what the user has put away, nor in place of what they have opened. */
   reveal(input: SurfaceInput, options: SurfaceRevealOptions): SurfaceInstance | undefined
+  /** The user does something in it. From now on it stays as if they had opened it. */
+  keep(): void
   collapse(options?: { readonly reason?: SurfaceReason }): void
   restore(kind?: SurfaceKind): SurfaceInstance | undefined
   close(options?: { readonly discardDirty?: boolean; readonly reason?: SurfaceReason }): SurfaceCloseResult

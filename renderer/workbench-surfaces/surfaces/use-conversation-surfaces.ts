@@ -81,14 +81,15 @@ export function useConversationSurfaces(inputs: ConversationSurfacesInputs) {
     },
     { immediate: true, flush: 'sync' },
   )
+  // Only a change counts: whatever else the conversation tells leaves the panels as they are.
   watch(
-    () => [
-      route.query['surface'],
-      route.query['resource_id'],
-      route.query['surface_preview'],
-      route.params['activityId'],
-      sessionId.value,
-      ...Object.values(surfaceWorkspaceBinding(buildSurfaceInput('files')) ?? {}),
+    [
+      () => route.query['surface'],
+      () => route.query['resource_id'],
+      () => route.query['surface_preview'],
+      () => route.params['activityId'],
+      sessionId,
+      () => JSON.stringify(surfaceWorkspaceBinding(buildSurfaceInput('files'))),
     ],
     restoreFromRoute,
     { immediate: true },

@@ -307,12 +307,9 @@ export function useTerminals(
 
   watch(activeId, (sessionId) => unread.delete(sessionId))
   watch(shown, publish)
-  watch(
-    () => [instance().input.resourceId, instance().updatedAt],
-    ([resourceId]) => {
-      if (resourceId) refresh(true).catch(fail)
-    },
-  )
+  watch([() => instance().input.resourceId, () => instance().updatedAt], ([resourceId]) => {
+    if (resourceId) refresh(true).catch(fail)
+  })
   onScopeDispose(() => {
     isDisposed = true
     publication.clear()

@@ -18,7 +18,7 @@ export function useSiteChanges(place: SitePlace, changed: () => void) {
   const isWatched = shallowRef(false)
 
   watch(
-    () => [place.folder, place.workspacePath, place.isLocal] as const,
+    [() => place.folder, () => place.workspacePath, () => place.isLocal],
     ([folder, workspacePath, isLocal], _, onCleanup) => {
       isWatched.value = !isLocal
       if (!isLocal) return

@@ -84,7 +84,7 @@ export function useSending(inputs: SendingInputs) {
   })
   const { draft, attachments } = drafts
   watch(
-    () => [conversationId.value, scene?.value] as const,
+    [conversationId, () => scene?.value],
     ([id, shown]) => {
       // A conversation that has just been made of this draft goes on with it.
       if (binding.controller.value?.id === id) return

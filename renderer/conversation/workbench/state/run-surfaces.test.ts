@@ -96,5 +96,5 @@ test('the source of a task opens once, for the run under way', () => {
   }
   snapshot.value = snapshotOf('c', done('1'), done('2', { status: 'streaming' }), done('3', { runId: 'old' as never }))
   snapshot.value = snapshotOf('c', done('1'))
-  expect(openSource.mock.calls).toEqual([['item-1']])
+  expect(openSource.mock.calls).toEqual([['item-1', { toolCallId: expect.any(String), runId: expect.any(String) }]])
 })

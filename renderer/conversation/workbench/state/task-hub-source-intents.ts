@@ -6,7 +6,7 @@ import { toolKey } from '../../../workbench-surfaces/tool-results/presentations.
 
 export interface TaskHubSourceInputs {
   snapshot: Readonly<Ref<Pick<ConversationControllerSnapshot, 'entries' | 'activeRun'> | undefined>>
-  openSource: (catalogItemId: string) => Promise<void>
+  openSource: (catalogItemId: string, call: { toolCallId: string; runId: string }) => Promise<void>
 }
 
 /** Opens the sources of tasks that the agent wants to show, each call's once. Ends with the calling component. */
@@ -25,7 +25,7 @@ export function createTaskHubSourceIntentWatcher({ snapshot, openSource }: TaskH
       const toolCallId = call.toolCallId ?? call.id
       if (typeof itemId !== 'string' || !itemId || handled.has(toolCallId)) continue
       handled.add(toolCallId)
-      openSource(itemId).catch((error: unknown) => {
+      openSource(itemId, { toolCallId, runId: activeRun.id }).catch((error: unknown) => {
         getLogger('TaskHubSource').error('Task Hub source intent failed', error, { toolCallId, catalogItemId: itemId })
       })
     }

@@ -51,8 +51,16 @@ export function useConversationWorkbenchSurfaceOrchestration(inputs: SurfaceOrch
   })
 
   const hasBrowser = inputs.canShow('browser')
-  // The agent shows sources beside the conversation only; outside of it the user opens them.
-  if (hasBrowser) createTaskHubSourceIntentWatcher({ snapshot: controllerSnapshot, openSource: openTaskSource })
+  createTaskHubSourceIntentWatcher({ snapshot: controllerSnapshot, openSource: showTaskSource })
+
+  /** The agent shows sources beside the conversation only, where there is room; otherwise the user opens them. */
+  async function showTaskSource(taskId: string, call: { toolCallId: string; runId: string }): Promise<void> {
+    const id = conversationId.value
+    const intentId = `${id}:task-source:${call.toolCallId}`
+    const scopeId = `${id}:browser:run:${call.runId}`
+    const isShown = await surfaces.revealSurface('browser', undefined, { intentId, scopeId })
+    if (isShown) await inputs.openTaskHubSource(taskId, browserUseScopeId(id))
+  }
 
   async function openTaskSource(taskId: string): Promise<void> {
     if (hasBrowser) await surfaces.openSurface('browser')

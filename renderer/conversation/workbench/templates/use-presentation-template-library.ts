@@ -165,8 +165,8 @@ export function usePresentationTemplateLibrary(inputs: TemplateLibraryInputs) {
   }
 
   watch(
-    () => [active(), identity(), catalog()] as const,
-    ([isActive, reader, service], [, formerReader, formerService] = [] as never) => {
+    [active, identity, catalog],
+    ([isActive, reader, service], [, formerReader, formerService]) => {
       stop()
       if (reader !== formerReader || service !== formerService) {
         showTemplates()

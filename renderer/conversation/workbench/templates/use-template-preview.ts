@@ -117,7 +117,7 @@ export function useTemplatePreview(inputs: () => TemplatePreviewInputs) {
   }
 
   watch(
-    () => [key.value, inputs().identity, inputs().catalog] as const,
+    [key, () => inputs().identity, () => inputs().catalog],
     ([now, identity, catalog]) => {
       stop()
       hasFailed.value = false

@@ -50,7 +50,7 @@ export function useResourceControl(inputs: { readonly source: ControlSource; rea
   }
 
   watch(
-    () => [inputs.source, inputs.grantId],
+    [() => inputs.source, () => inputs.grantId],
     () => {
       forget()
       void look()
