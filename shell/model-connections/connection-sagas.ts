@@ -251,7 +251,7 @@ async function takeBack(
   if (staged && written) {
     const { credentialRef, generation } = staged
     // Nobody has seen the key of a provider that can't be reached.
-    const isUnseen = lastErrorCode === 'MODEL_PROVIDER_UNREACHABLE'
+    const isUnseen = lastErrorCode === 'MODEL_PROVIDER_UNREACHABLE' || lastErrorCode === 'MODEL_PROVIDER_UNTRUSTED'
     if (!isUnseen) {
       await attempt('mark rejected staged credential invalid', () =>
         credentialStore.markInvalid({ localOwnerId, credentialRef, generation }),

@@ -12,7 +12,7 @@ import { createModelConnectionStore } from './model-connection-store.ts'
 export const OWNER = { localOwnerId: 'device-one' }
 
 /** Everything that connections need, in a folder of its own: real stores, a real vault and a provider to connect to. */
-export async function openConnections() {
+export async function openConnections(replaced: { fetchImpl?: typeof fetch } = {}) {
   vi.spyOn(console, 'info').mockReturnValue()
   const folder = await temporaryFolder()
   const stores = {
@@ -32,6 +32,7 @@ export async function openConnections() {
     localOwnerService: { requireCurrentOwner: () => OWNER },
     presetCatalogPath: path.join(import.meta.dirname, '../../resources/model-preset-catalog.json'),
     logger,
+    ...replaced,
   }
   const service = createDesktopModelConnectionService(options)
 

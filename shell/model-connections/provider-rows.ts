@@ -68,7 +68,11 @@ export function providerRowFor(
     is_user_defined: isCustom,
     ...(record?.updated_at && { updated_at: record.updated_at }),
     ...(validation && {
-      validation: { status: text(validation.status), validated_at: text(validation.validated_at) },
+      validation: {
+        status: text(validation.status),
+        validated_at: text(validation.validated_at),
+        ...(validation.answer && { answer: validation.answer }),
+      },
     }),
     ...(isUnreadable && { notice_code: 'credential_unreadable' }),
     ...(!isUnreadable && validation?.limited === true && { notice_code: 'validation_limited' }),

@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http'
+import type { ModelApiMode } from '@quillstead/types/model-connections'
 import { beforeEach, expect, test } from 'vitest'
 import { type Connections, draftFor, openConnections, OWNER } from './connections.fixture.ts'
 import { modelsEndpointFor } from './provider-validation.ts'
@@ -22,7 +23,7 @@ async function store(fields: object = {}, secret = '') {
 
 test.each([
   ['openai', '/v1/models', { authorization: 'Bearer good-key' }],
-  ['anthropic', '/v1/v1/models', { 'x-api-key': 'good-key', 'anthropic-version': '2023-06-01' }],
+  ['anthropic', '/v1/models', { 'x-api-key': 'good-key', 'anthropic-version': '2023-06-01' }],
 ])('asks an "%s" provider for its models, and keeps them', async (api_mode, url, headers) => {
   const { credential_ref = '' } = await store({ api_mode }, 'good-key')
   const outcome = await room.service.validate(one)
@@ -50,7 +51,6 @@ test('a server that wants no key gets none, and its models may stay its own', as
 test.each<[string, (response: ServerResponse) => void, number]>([
   ['has no list of models', (response) => void response.writeHead(404).end(), 404],
   ['answers without JSON', (response) => void response.end('<html>'), 200],
-  ['leads elsewhere', (response) => void response.writeHead(307, { location: '/v1/elsewhere' }).end(), 307],
 ])('a provider that %s hardly tells whether the key works', async (_what, answer, http_status) => {
   await store({ discovered_models: ['known'] }, 'good-key')
   room.provider.answer = answer
@@ -65,6 +65,42 @@ test.each<[string, (response: ServerResponse) => void, number]>([
     validation: { limited: true },
     discovered_models: ['known'],
   })
+})
+
+test.each<[string, (response: ServerResponse) => void, string]>([
+  [
+    'leads elsewhere',
+    (response) => void response.writeHead(307, { location: 'https://elsewhere.example/' }).end(),
+    'HTTP 307 https://elsewhere.example/',
+  ],
+  [
+    'has failed',
+    (response) => void response.writeHead(500).end('{"error": "No disk for good-key"}'),
+    'HTTP 500 “No disk for …”',
+  ],
+  ['is busy', (response) => void response.writeHead(429).end(), 'HTTP 429'],
+])('a provider that %s says so, and its connection keeps that', async (_what, respond, answer) => {
+  await store({}, 'good-key')
+  room.provider.answer = respond
+  expect(await room.service.validate(one)).toMatchObject({ status: 'limited', answer })
+  expect(room.provider.requests).toHaveLength(1)
+  const { providers } = await room.service.list()
+  expect(providers.find(({ connection_id }) => connection_id === one.connectionId)?.validation).toMatchObject({
+    answer,
+  })
+})
+
+test('a list of models that stands alone counts', async () => {
+  await store()
+  room.provider.answer = (response) => void response.end('[{"id": "large"}]')
+  expect(await room.service.validate(one)).toMatchObject({ status: 'ready', models: ['large'] })
+})
+
+test('a certificate that nobody knows is named as the reason', async () => {
+  const refusal = new TypeError('fetch failed', { cause: { code: 'DEPTH_ZERO_SELF_SIGNED_CERT' } })
+  room = await openConnections({ fetchImpl: () => Promise.reject(refusal) })
+  await store()
+  await expect(room.service.validate(one)).rejects.toMatchObject({ code: 'MODEL_PROVIDER_UNTRUSTED' })
 })
 
 test.each([
@@ -138,10 +174,14 @@ test('an outcome is not kept for a connection that leads elsewhere by now', asyn
   expect((await room.connected()).connection).toEqual(moved)
 })
 
-test.each([
+test.each<[string, string, ModelApiMode?]>([
   ['https://models.example/v1', 'https://models.example/v1/models'],
   ['https://models.example', 'https://models.example/models'],
   ['https://models.example/v1/?region=eu#top', 'https://models.example/v1/models?region=eu'],
-])('the models of %s are listed at %s', (base_url, url) => {
-  expect(modelsEndpointFor({ base_url }, undefined)).toEqual({ apiFormat: 'openai', url })
+  ['https://models.example/v1/chat/completions', 'https://models.example/v1/models'],
+  ['https://models.example', 'https://models.example/v1/models', 'anthropic'],
+  ['https://models.example/api/v1', 'https://models.example/api/v1/models', 'anthropic'],
+  ['https://models.example/v1/messages?version=2', 'https://models.example/v1/models?version=2', 'anthropic'],
+])('the models of %s are listed at %s', (base_url, url, apiFormat = 'openai') => {
+  expect(modelsEndpointFor({ base_url, api_mode: apiFormat }, undefined)).toEqual({ apiFormat, url })
 })

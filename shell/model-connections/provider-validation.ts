@@ -1,7 +1,9 @@
 /** Finds out whether a connection works, by asking its provider for the list of models. */
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import { isJsonObject } from '@quillstead/types/json-object'
+import { providerEndpoint } from '@quillstead/types/provider-endpoints'
 import { quoteOf } from '@quillstead/types/provider-words'
+import { readMember, textOrEmpty } from '@quillstead/types/untested-values'
 import type {
   ModelApiMode,
   ModelConnectionRecord,
@@ -84,22 +86,21 @@ export async function validateRecord(
     throw new ModelConnectionError('MODEL_CREDENTIAL_REJECTED', message, reason)
   }
   const answered = { reachable: true, http_status: reply.status, validated_at: new Date().toISOString() }
-  if (!reply.list) return { status: 'limited', limited: true, models: [], ...answered }
+  if (!reply.list) {
+    const answer = tellAnswer(reply, credential?.value)
+    return { status: 'limited', limited: true, models: [], ...answered, ...(answer && { answer }) }
+  }
   await report('accepted')
   return { status: 'ready', limited: false, models: modelIdsIn(reply.list.value), ...answered }
 }
 
-/** The version is part of an "openai" address, but not of an "anthropic" one. */
 export function modelsEndpointFor(
   record: Pick<ModelConnectionRecord, 'base_url' | 'api_mode' | 'allow_insecure_http'>,
   preset: ModelPreset | undefined,
 ): { apiFormat: ModelApiMode; url: string } {
   const baseUrl = assertSecureBaseUrl(record.base_url ?? preset?.base_url ?? '', record.allow_insecure_http === true)
   const apiFormat = record.api_mode ?? preset?.api_format ?? 'openai'
-  const url = new URL(baseUrl)
-  url.pathname = url.pathname.replace(/\/*$/, apiFormat === 'anthropic' ? '/v1/models' : '/models')
-  url.hash = ''
-  return { apiFormat, url: url.href }
+  return { apiFormat, url: providerEndpoint(baseUrl, apiFormat, '/models') }
 }
 
 /**
@@ -116,13 +117,13 @@ export async function persistValidationOutcome(
 ): Promise<ModelConnectionRecord | null> {
   const live = await connectionStore.get({ localOwnerId, connectionId: probed.connection_id })
   if (!live || !PROBED_FIELDS.every((field) => live[field] === probed[field])) return live
-  const { status, reachable, limited, validated_at, models } = outcome
+  const { status, reachable, limited, answer, validated_at, models } = outcome
   const takesModels = !limited && live.discover_models !== false && models.length > 0
   return connectionStore.upsert({
     localOwnerId,
     connection: {
       ...live,
-      validation: { status, reachable, limited, validated_at },
+      validation: { status, reachable, limited, validated_at, ...(answer && { answer }) },
       ...(takesModels && { discovered_models: models }),
     },
     expectedRevision: live.revision,
@@ -137,6 +138,8 @@ interface ProviderReply {
   list?: { value: unknown }
   /** Of a bad one, as it came. */
   complaint?: string
+  /** Where a redirect leads. */
+  location?: string
 }
 
 function isRefusal({ status }: ProviderReply): boolean {
@@ -153,7 +156,10 @@ async function askProvider(
   // A redirect would hand the key to whatever host it names.
   const response = await fetchImpl(url, { headers, redirect: 'manual', signal: AbortSignal.timeout(timeoutMs) })
   const body = await response.text()
-  if (!response.ok) return { status: response.status, complaint: body }
+  if (!response.ok) {
+    const location = response.headers.get('location')
+    return { status: response.status, complaint: body, ...(location && { location }) }
+  }
   try {
     return { status: response.status, list: { value: JSON.parse(body) as unknown } }
   } catch {
@@ -174,7 +180,8 @@ function requestHeaders(apiFormat: ModelApiMode, key: string | undefined): Recor
 }
 
 function modelIdsIn(list: unknown): string[] {
-  const entries = isJsonObject(list) ? normalizeArray(list.data) : []
+  // Some answer the list alone.
+  const entries = normalizeArray(isJsonObject(list) ? list.data : list)
   return [...new Set(entries.map((entry) => (isJsonObject(entry) ? text(entry.id) : '')).filter(Boolean))]
 }
 
@@ -183,7 +190,17 @@ function unasked(status: ValidationStatus): ValidationOutcome {
   return { status, reachable: false, limited: true, models: [], validated_at: new Date().toISOString() }
 }
 
+/** Nothing for those that just lack such a list, or aren't there: their address may be wrong. */
+function tellAnswer({ status, complaint = '', location }: ProviderReply, key: string | undefined): string {
+  if (status === 404 || (status >= 200 && status < 300)) return ''
+  return [`HTTP ${status}`, location ?? quoteOf(complaint, key ?? null)].filter((part) => part !== '').join(' ')
+}
+
 function unreachable(error: unknown, key: string | undefined): ModelConnectionError {
+  // Such as SELF_SIGNED_CERT_IN_CHAIN and UNABLE_TO_VERIFY_LEAF_SIGNATURE.
+  if (/CERT|LEAF_SIGNATURE/.test(textOrEmpty(readMember(readMember(error, 'cause'), 'code')))) {
+    return new ModelConnectionError('MODEL_PROVIDER_UNTRUSTED', 'the certificate of the model provider is not trusted')
+  }
   const reason = compactError(error)
   const told = key && reason.includes(key) ? 'the request failed' : reason
   return new ModelConnectionError('MODEL_PROVIDER_UNREACHABLE', `model provider is unreachable: ${told}`)

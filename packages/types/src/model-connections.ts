@@ -63,6 +63,8 @@ export interface ValidationOutcome {
   limited: boolean
   /** Of the provider's answer. */
   http_status?: number
+  /** What the provider has answered in place of its models, where that says more than that it has no list. */
+  answer?: string
   /** Ids of the models that the provider listed. */
   models: string[]
   validated_at: string
@@ -73,6 +75,7 @@ export interface StoredValidation {
   status: string
   reachable: boolean
   limited: boolean
+  answer?: string
   validated_at: string
 }
 
@@ -100,7 +103,7 @@ export interface ModelProviderRow {
   model_descriptors: ConnectionModelDescriptor[]
   is_user_defined: boolean
   updated_at?: string
-  validation?: { status: string; validated_at: string }
+  validation?: { status: string; validated_at: string; answer?: string }
   notice_code?: 'credential_unreadable' | 'validation_limited'
 }
 

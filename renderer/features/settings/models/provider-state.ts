@@ -73,6 +73,21 @@ export function providerDetails(provider: ModelProviderDescriptor, modelCount: n
     .join(' · ')
 }
 
+/** What the user should know of it, if anything. */
+export function providerNotice(
+  { noticeCode, validation }: ModelProviderDescriptor,
+  { status }: ProviderState,
+): string | undefined {
+  if (validation?.answer && noticeCode !== 'credential_unreadable') return tellAnswer(validation.answer)
+  const notice = status === 'no_models' ? status : noticeCode
+  return notice && translate(`desktop.settings.models.notices.${notice}`)
+}
+
+/** What a provider has said when it was asked for its models. */
+export function tellAnswer(answer: string): string {
+  return translate('desktop.settings.models.notices.answered', { answer })
+}
+
 export function countModels(count: number): string {
   return count === 1
     ? translate('desktop.settings.models.card.oneModel')

@@ -17,6 +17,7 @@ import {
   notify,
   type Failure,
 } from './provider-operations.ts'
+import { tellAnswer } from './provider-state.ts'
 import { useDefaultModel } from './use-default-model.ts'
 import { useProviderOAuth } from './use-provider-oauth.ts'
 
@@ -84,8 +85,9 @@ export function useModelsSettings() {
   async function test(provider: ModelProviderDescriptor) {
     const ask = async () => {
       try {
-        const { limited, models, reachable } = await service.validate(provider)
+        const { answer, limited, models, reachable } = await service.validate(provider)
         if (!reachable) notify('warning', 'desktop.settings.models.failures.MODEL_CREDENTIAL_REQUIRED')
+        else if (answer) complain(tellAnswer(answer))
         else if (limited) notify('warning', 'desktop.settings.models.feedback.validationLimited')
         else notify('success', 'desktop.settings.models.feedback.validationReady', { count: models.length })
       } finally {

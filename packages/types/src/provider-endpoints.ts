@@ -1,0 +1,12 @@
+import type { ModelApiMode } from './model-connections.ts'
+
+/**
+ * Where a provider of models answers. People enter its address as their provider writes it: with the version or
+ * without, with the end that only one kind of request has, and with a query that all requests need.
+ */
+export function providerEndpoint(address: string, apiFormat: ModelApiMode, end: `/${string}`): string {
+  const [, whole = '', query = ''] = /^([^?#]*)(\?[^#]*)?/.exec(address) ?? []
+  const base = whole.replace(/\/+$/, '').replace(/\/(?:chat\/completions|messages)$/, '')
+  // The version is part of an "openai" address, but not of an "anthropic" one.
+  return (apiFormat === 'anthropic' ? base.replace(/(?:\/v1)?$/, '/v1') : base) + end + query
+}
