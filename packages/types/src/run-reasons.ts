@@ -20,6 +20,7 @@ export const RUN_REASONS = {
   noSuchModel: 'The model provider has no such model, or another address.',
   requestRefused: 'The model provider refuses this request.',
   answerForbidden: 'The model provider allows no answer to this.',
+  answerCutOff: 'The model provider has cut this answer off.',
   silent: 'The model has been silent for minutes.',
   brokenOff: 'The connection to the model was lost in the middle of its answer.',
   unreadable: 'The answer of the model can’t be read.',
@@ -28,11 +29,15 @@ export const RUN_REASONS = {
   noNotes: 'The model has taken no notes.',
   conversationTooLong: 'This conversation is too long for the model.',
   messageTooLong: 'This is too long for the model, which takes about {tokens} tokens at once.',
+  noSuchTool: 'The model has called a tool that doesn’t exist.',
   stuck: 'Nothing new came of what the agent did last. Tell it how to go on.',
   manySteps: 'The agent has done very much by now. Tell it whether to go on.',
   diskFull: 'The disk is full or can’t be written. Make room on it, and try again.',
   ownFault: 'The agent has failed for a reason of its own.',
 } as const
+
+/** In the result of a failed call: what the model hears in place of the error, and nobody else. */
+export const FOR_MODEL = 'for_model'
 
 /** Stands between such a sentence and what the provider has said itself. */
 export const PROVIDER_SAYS = ' It says: '

@@ -2,6 +2,7 @@ import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
 import type { ProjectedToolInvocation } from '@quillstead/types/projection'
+import { FOR_MODEL } from '@quillstead/types/run-reasons'
 import { legacyToolFunctionName } from './chat-message-helpers.ts'
 import { failureCodeOf, failureTextOf, keyOf } from './event-data.ts'
 import type { ChatArtifactEntry, LedgerMessage, NoteArtifactPresentation, ProjectedToolCall } from './ledger-message.ts'
@@ -277,7 +278,9 @@ async function readResult(
   signal: AbortSignal,
 ): Promise<ToolResult> {
   const document = await contentReader.readJsonContent(reference, signal)
-  return { ...(isJsonObject(document) ? { result: document } : { value: document }), runtime_content_ref: reference }
+  if (!isJsonObject(document)) return { value: document, runtime_content_ref: reference }
+  const { [FOR_MODEL]: _, ...result } = document
+  return { result, runtime_content_ref: reference }
 }
 
 function setResult(message: LedgerMessage, { tool_call_id }: ProjectedToolCall, result: ToolResult): void {

@@ -7,6 +7,7 @@ import { sandboxToolDetail } from './families/sandbox.ts'
 import { skillResourceDetail } from './families/skill-resources.ts'
 import { workspaceFileToolDetail } from './families/workspace-files.ts'
 import { toolIconKind } from './labels.ts'
+import { runReasonText } from './run-reasons.ts'
 import type { ToolCallView } from './types/calls.ts'
 import { firstTrimmedText } from './values/readers.ts'
 
@@ -42,7 +43,9 @@ const TELLING_ARGUMENTS: ReadonlyArray<[RegExp, readonly string[]]> = [
 
 function generalDetail(call: ToolCallView): string {
   const key = normalizeCatalogToolKey(call.name)
-  const said = withoutPrompt(firstTrimmedText(call.detail, toolArgumentDetail(call.name, call.arguments)))
+  const said = withoutPrompt(
+    firstTrimmedText(runReasonText(call.detail ?? ''), toolArgumentDetail(call.name, call.arguments)),
+  )
   const text =
     key === 'session_search'
       ? said

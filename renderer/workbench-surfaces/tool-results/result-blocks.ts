@@ -27,6 +27,7 @@ import { teamMissionBlocks } from './families/teams.ts'
 import { visionResultBlocks } from './families/vision.ts'
 import { webDocumentBlocks } from './families/web-documents.ts'
 import { workspaceFileResultBlocks } from './families/workspace-files.ts'
+import { runReasonText } from './run-reasons.ts'
 import type { Family, ToolResultBlock } from './types/blocks.ts'
 import type { ToolCallView } from './types/calls.ts'
 import type { ToolResultBlocks } from './types/results.ts'
@@ -115,7 +116,7 @@ function resultBlocks(call: ToolCallView): ToolResultBlock[] {
 
 /** Whoever unfolds a step that has failed wants to know why. */
 function withReason(call: ToolCallView, blocks: ToolResultBlock[]): ToolResultBlock[] {
-  const reason = call.executionStatus === 'failed' ? (call.detail?.trim() ?? '') : ''
+  const reason = call.executionStatus === 'failed' ? runReasonText(call.detail?.trim() ?? '') : ''
   const isSaid = blocks.some((block) => block.kind === 'text' && block.text.includes(reason))
   return isSaid ? blocks : [...blocks, ...textBlocks(reason, 'error')]
 }

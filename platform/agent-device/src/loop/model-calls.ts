@@ -14,7 +14,8 @@ import {
   type ReplyPart,
 } from './providers/model-format.ts'
 import { openAiFormat } from './providers/openai.ts'
-import { failureIn, refusalOf } from './providers/refusals.ts'
+import { detailsOf, failureIn, refusalOf } from './providers/refusals.ts'
+import { type Refused, SIMPLER_REQUESTS } from './providers/simpler-requests.ts'
 import { takingTurns } from './providers/taking-turns.ts'
 import { createThoughtReader } from './providers/thoughts-in-text.ts'
 import { withoutTools } from './providers/without-tools.ts'
@@ -45,6 +46,7 @@ export function createModelCalls(credentials: ModelCredentials, log: DeviceLog):
   const openAccess = createAccess(credentials, log)
   /** Of models whose providers have refused what others of their format know. */
   const plainness = new Map<string, Plainness>()
+  const refusedForms = new Map<string, Set<Refused>>()
 
   return {
     async ask({ route, request: { exchanges, ...rest }, usedCallIds, signal, onPart }) {
@@ -59,6 +61,10 @@ export function createModelCalls(credentials: ModelCredentials, log: DeviceLog):
         hasSpoken = true
         onPart(part)
       }
+
+      /** Whoever has called tools in this run has some, whatever else is refused in words about tools. */
+      const toolRefusalIn = (error: unknown): string | undefined =>
+        usedCallIds.size === 0 ? detailsOf(error).toolRefusal : undefined
 
       async function attempt(body: object): Promise<ModelReply> {
         const response = await connection.post(format.url(baseUrl), format.headers(key), body)
@@ -93,18 +99,33 @@ export function createModelCalls(credentials: ModelCredentials, log: DeviceLog):
           } catch (thrown) {
             const error = thrown instanceof NoAnswer ? failureIn(thrown.said, key) : thrown
             const isRefusal = error instanceof DeviceFailure && error.code === 'MODEL_REQUEST_REJECTED'
-            if (!isRefusal || hasSpoken || toolRefusalIn(error) !== undefined) throw error
+            const isMendable = detailsOf(error).refused !== undefined || toolRefusalIn(error) !== undefined
+            if (!isRefusal || hasSpoken || isMendable) throw error
             refusal ??= error
           }
         }
         throw refusal
       }
 
+      /** Tells the model in other ways what its provider refuses as it is. */
+      async function attemptSimply(request: ModelRequest): Promise<ModelReply> {
+        const model = `${baseUrl} ${route.modelId}`
+        const known = refusedForms.get(model) ?? new Set()
+        try {
+          return await attemptPlainly([...known].reduce((told, form) => SIMPLER_REQUESTS[form](told), request))
+        } catch (error) {
+          const { refused } = detailsOf(error)
+          if (refused === undefined || known.has(refused) || hasSpoken) throw error
+          refusedForms.set(model, known.add(refused))
+          return attemptSimply(request)
+        }
+      }
+
       try {
-        return await attemptPlainly(request).catch(async (error: unknown) => {
+        return await attemptSimply(request).catch(async (error: unknown) => {
           const toolRefusal = toolRefusalIn(error)
           if (toolRefusal === undefined || request.tools.length === 0 || hasSpoken) throw error
-          return { ...(await attemptPlainly(withoutTools(request))), toolRefusal }
+          return { ...(await attemptSimply(withoutTools(request))), toolRefusal }
         })
       } finally {
         report(outcome)
@@ -120,11 +141,4 @@ function formatOf({ provider }: DeviceDirectModelRoute): ModelFormat {
   const format = FORMATS.get(provider?.apiFormat ?? '')
   if (!format) throw unusableConnection()
   return format
-}
-
-/** Missing when the provider refuses something else. */
-function toolRefusalIn(error: unknown): string | undefined {
-  return error instanceof DeviceFailure
-    ? (error.details as { toolRefusal?: string } | undefined)?.toolRefusal
-    : undefined
 }

@@ -29,6 +29,11 @@ test.each<[string, Turn, string[]]>([
     [calls({ index: 0, id: 'a', ...LIST }, { index: 1, id: 'a', ...TIME })],
     ['device.workspace.file.list@2', 'system.time.current@1'],
   ],
+  [
+    'calls that share an id and have no index',
+    [calls({ id: 'a', ...LIST }), calls({ id: 'a', ...TIME })],
+    ['device.workspace.file.list@2', 'system.time.current@1'],
+  ],
   ['calls without ids', [calls({ index: 0, ...LIST })], ['device.workspace.file.list@2']],
   [
     'calls without anything to tell them apart, whose names come twice',

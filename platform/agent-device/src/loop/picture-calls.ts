@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ModelAddress } from '@quillstead/agent-protocol/runtime'
+import { providerEndpoint } from '@quillstead/types/provider-endpoints'
 import { listOrEmpty, parseJson, readMember, textOrEmpty } from '@quillstead/types/untested-values'
 import { DeviceFailure } from '../failure.ts'
 import { isConnected } from '../ledger/model-routes.ts'
@@ -34,7 +35,8 @@ export function createPictureCalls(credentials: ModelCredentials, log: DeviceLog
     let outcome: CredentialOutcome = 'resolution_failed'
     try {
       const headers = { ...openAiFormat.headers(key), accept: 'application/json' }
-      const response = await connection.post(`${baseUrl}/images/generations`, headers, { model: maker.modelId, prompt })
+      const url = providerEndpoint(baseUrl, 'openai', '/images/generations')
+      const response = await connection.post(url, headers, { model: maker.modelId, prompt })
       outcome = outcomeOf(response)
       const refusal = await refusalOf(response, key)
       if (refusal) throw refusal

@@ -1,4 +1,5 @@
 import { ApprovalDecision } from '@quillstead/agent-protocol/tool_records'
+import { FOR_MODEL } from '@quillstead/types/run-reasons'
 import type { RunJournal, ToolCallSheet } from '../ledger/run-journal.ts'
 import type { ToolWords } from '../tools/tool.ts'
 
@@ -29,13 +30,17 @@ export function tellResult(journal: RunJournal, tool: ToolWords | undefined, cal
     case 'completed':
       return (result && (tool?.tell(result) ?? JSON.stringify(result))) || 'Done.'
     case 'failed':
-      return `Failed: ${result && 'error' in result ? String(result.error) : 'for an unknown reason'}`
+      return `Failed: ${failureIn(result)}`
     default:
       if (call?.hasBegun) return 'This was cut off, and nobody knows how far it came. Look before you repeat it.'
       return call?.answer === ApprovalDecision.DENY
         ? 'The user refuses this. Don’t try to reach the same in another way: ask how to go on.'
         : 'This was called off before it began.'
   }
+}
+
+function failureIn(result: { error?: unknown; [FOR_MODEL]?: unknown } | undefined): string {
+  return String(result?.[FOR_MODEL] ?? result?.error ?? 'for an unknown reason')
 }
 
 export function parseObject(document: Uint8Array): object {

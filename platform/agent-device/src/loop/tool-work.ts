@@ -2,6 +2,7 @@ import path from 'node:path'
 import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
 import { ApprovalDecision, InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import type { ApprovalDescriptorDocument, InteractionPromptDocument } from '@quillstead/types/interaction-documents'
+import { FOR_MODEL, RUN_REASONS } from '@quillstead/types/run-reasons'
 import type { RunJournal, RunSheet, ToolCallSheet } from '../ledger/run-journal.ts'
 import { ToolFailure } from '../tools/tool-failure.ts'
 import type { ToolCall } from '../tools/tool.ts'
@@ -46,7 +47,8 @@ export function createToolWork({ journal, tools, places }: ToolWorkDependencies)
     })
   }
 
-  function fail({ runId }: RunSheet, call: ToolCallSheet, code: ErrorCode, message: string): void {
+  /** The model hears `told` in place of the message, where that says all it needs. */
+  function fail({ runId }: RunSheet, call: ToolCallSheet, code: ErrorCode, message: string, told?: string): void {
     journal.together(() => {
       journal.endOutputs(runId, call.invocationId)
       const category = code === ErrorCode.POLICY_DENIED ? ErrorCategory.POLICY : ErrorCategory.GENERAL
@@ -54,7 +56,7 @@ export function createToolWork({ journal, tools, places }: ToolWorkDependencies)
         case: 'toolInvocationFailed',
         value: {
           invocationId: { value: call.invocationId },
-          diagnosticResultRef: document({ error: message }),
+          diagnosticResultRef: document({ error: message, ...(told && { [FOR_MODEL]: told }) }),
           error: { code, category, safeMessage: message, retryable: false },
         },
       })
@@ -107,7 +109,8 @@ export function createToolWork({ journal, tools, places }: ToolWorkDependencies)
     const tool = offered.find(({ key }) => key === call.toolKey)
     if (!tool) {
       const names = [...offered, ...ownTools(sheet)].map(({ name }) => name).join(', ')
-      fail(sheet, call, ErrorCode.TOOL_NOT_EXPOSED, `There is no tool named ${call.toolKey}. There are: ${names}`)
+      const told = `There is no tool named ${call.toolKey}. There are: ${names}`
+      fail(sheet, call, ErrorCode.TOOL_NOT_EXPOSED, RUN_REASONS.noSuchTool, told)
       return true
     }
     const leave = await tool.leave(request, workplace)

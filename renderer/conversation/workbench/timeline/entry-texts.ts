@@ -1,3 +1,4 @@
+import { timeFormat } from '../../../shell/text/time-text.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import { runReasonText } from '../../../workbench-surfaces/tool-results/run-reasons.ts'
 import {
@@ -75,9 +76,11 @@ export function runLinesOf({ runRecovery, runRetry, runStatus, runWaitReason }: 
     lines.push({ id: 'recovery', text, state: 'resolved', retryLabel })
   }
   if (runRetry) {
-    const reason = runRetryReasonKey(runRetry.failure)
-    const text = translate(`desktop.vnext.conversation.timeline.retryReasons.${reason}`)
-    lines.push({ id: 'retry', text, state: 'resolved', ...(runRetry.failure && reasonOf(runRetry.failure)) })
+    const { failure, retryAt } = runRetry
+    const text = translate(`desktop.vnext.conversation.timeline.retryReasons.${runRetryReasonKey(failure)}`)
+    const reason = failure && reasonOf(failure)
+    const detail = retryAt ? nextTryText(retryAt, reason?.detail) : reason?.detail
+    lines.push({ id: 'retry', text, state: 'resolved', ...reason, ...(detail && { detail }) })
   }
   if (runStatus === 'waiting' && runWaitReason === 'device') {
     const text = translate('desktop.vnext.conversation.timeline.waitingDevice')
@@ -99,6 +102,12 @@ function reasonOf({ code, safeMessage }: RunFailure): Pick<NoticeLine, 'detail' 
   const detail = runReasonText(safeMessage)
   if (code !== 'unauthenticated') return { detail }
   return { detail, keyLabel: translate('desktop.vnext.conversation.timeline.enterKey') }
+}
+
+/** Some pauses last for seconds, others for minutes. */
+function nextTryText(retryAt: number, reason = ''): string {
+  const time = timeFormat({ hour: 'numeric', minute: '2-digit', second: '2-digit' }).format(retryAt)
+  return translate('desktop.vnext.conversation.timeline.nextTry', { time, reason }).trim()
 }
 
 function noticeText({ systemNotice, runFailure, text, blocks = [] }: TimelineRow): string {

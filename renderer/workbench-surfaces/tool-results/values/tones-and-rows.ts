@@ -1,4 +1,5 @@
 import { translate, translateValue } from '../../../shell/text/translate.ts'
+import { runReasonText } from '../run-reasons.ts'
 import type {
   EntryListBlock,
   KeyValueRow,
@@ -92,8 +93,9 @@ export function entryBlocks(
   return items.length > 0 ? [{ kind: 'entryList', title, count, items }] : []
 }
 
-/** A text, unless it is empty. */
-export function textBlocks(text: string, tone?: ToolResultTone): TextBlock[] {
+/** A text, unless it is empty. What the agent says of failures in sentences of its own is in the user's language. */
+export function textBlocks(said: string, tone?: ToolResultTone): TextBlock[] {
+  const text = tone === 'error' ? runReasonText(said) : said
   return text ? [{ kind: 'text', text, ...(tone && { tone }) }] : []
 }
 

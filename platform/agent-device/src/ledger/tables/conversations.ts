@@ -107,6 +107,7 @@ export interface ModelWindowRow {
   max_tokens: number | null
   bytes_per_token: number | null
   learned_at: number
+  longest_bytes: number
 }
 
 export const CONVERSATION_TABLES = `

@@ -44,4 +44,5 @@ const MIGRATIONS = [
   // There are few, and somebody looks for them all the time.
   `CREATE INDEX archived_by_change ON conversation (changed_at DESC, id) WHERE archived_at IS NOT NULL;
    CREATE INDEX archived_by_activity ON conversation (active_at DESC, id) WHERE archived_at IS NOT NULL`,
+  'ALTER TABLE model_window ADD COLUMN longest_bytes INTEGER NOT NULL DEFAULT 0',
 ] as const satisfies { length: typeof LEDGER_VERSION }

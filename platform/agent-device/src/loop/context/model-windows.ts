@@ -19,6 +19,8 @@ export interface ModelRoom {
   tokensOf(bytes: number): number
   /** The provider doesn't take a request of this length. */
   refused(bytes: number, failure: DeviceFailure): void
+  /** Whether the model has never taken as much. */
+  isLongest(bytes: number): boolean
   /** It has. Answers what to compare the next count with. */
   taken(request: CountedRequest, before: CountedRequest | null): CountedRequest | null
 }
@@ -42,9 +44,10 @@ export function createModelWindows(store: Store, now: () => number = Date.now): 
 
   function read(model: string): Learned {
     const row = store.first<ModelWindowRow>('SELECT * FROM model_window WHERE model = ?', model)
-    if (!row) return { maxTokens: null, bytesPerToken: null }
+    if (!row) return { maxTokens: null, bytesPerToken: null, longestBytes: 0 }
     const isOld = now() - row.learned_at > MAX_AGE_MS
-    return { maxTokens: isOld ? null : row.max_tokens, bytesPerToken: row.bytes_per_token }
+    const { max_tokens, bytes_per_token: bytesPerToken, longest_bytes: longestBytes } = row
+    return { maxTokens: isOld ? null : max_tokens, bytesPerToken, longestBytes }
   }
 
   return {
@@ -69,6 +72,19 @@ export function createModelWindows(store: Store, now: () => number = Date.now): 
         )
       }
 
+      /** At the price of one small write for each longer request. */
+      function noteLength(bytes: number): void {
+        if (bytes <= learned.longestBytes) return
+        learned.longestBytes = Math.round(bytes)
+        store.run(
+          `INSERT INTO model_window (model, learned_at, longest_bytes) VALUES (?, ?, ?)
+           ON CONFLICT (model) DO UPDATE SET longest_bytes = excluded.longest_bytes`,
+          model,
+          now(),
+          learned.longestBytes,
+        )
+      }
+
       return {
         get maxBytes() {
           return maxBytes
@@ -84,7 +100,10 @@ export function createModelWindows(store: Store, now: () => number = Date.now): 
           maxBytes = isUsable ? Math.min(stated * ratio, bytes * 0.95) : bytes * SHARE_OF_REFUSED
         },
 
+        isLongest: (bytes) => bytes > learned.longestBytes,
+
         taken(request, before) {
+          noteLength(request.bytes)
           if (isRefused) learn({ maxTokens: maxBytes / ratio })
           isRefused = false
 
@@ -127,6 +146,8 @@ export function createModelWindows(store: Store, now: () => number = Date.now): 
 interface Learned {
   maxTokens: number | null
   bytesPerToken: number | null
+  /** Of all requests that the model has taken. */
+  longestBytes: number
 }
 
 export function modelOf({ provider, modelId }: DeviceDirectModelRoute): string {

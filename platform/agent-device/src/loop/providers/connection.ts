@@ -5,6 +5,7 @@ import type { ReadableStream } from 'node:stream/web'
 import { createParser } from 'eventsource-parser'
 import { RUN_REASONS } from '@quillstead/types/run-reasons'
 import { DeviceFailure } from '../../failure.ts'
+import { unpacked } from '../../tools/web/download.ts'
 import { brokenOff } from './model-format.ts'
 import { createPatience, type Silence } from './patience.ts'
 
@@ -83,7 +84,7 @@ async function send(url: string, options: RequestOptions, body: string): Promise
   })
   const { statusCode: status, headers } = incoming
   const fields = Object.entries(headers).map(([name, value]): [string, string] => [name, String(value)])
-  return new Response(Readable.toWeb(incoming) as ReadableStream<Uint8Array>, { status, headers: fields })
+  return new Response(Readable.toWeb(unpacked(incoming)) as ReadableStream<Uint8Array>, { status, headers: fields })
 }
 
 /** Providers refuse halves of characters, and would refuse all that follows in the conversation. */

@@ -62,9 +62,13 @@ export function createCallDrafts(): CallDrafts {
   }
 }
 
-/** Whether this is a piece of the next call. Some leave ids and indexes out, or give all calls the same ones. */
+/**
+ * Whether this is a piece of the next call. Some leave ids and indexes out, give all calls the same ones, or each piece
+ * an id of its own.
+ */
 function begins(draft: Draft, id: string, name: string, written: string): boolean {
-  if (id !== '' && draft.id !== '') return id !== draft.id
+  const isOther = id !== '' && draft.id !== '' && id !== draft.id
+  if (isOther && name !== '' && (draft.arguments.trim() === '' || isWhole(draft.arguments))) return true
   if (name !== '' && draft.name !== '' && name !== draft.name) return true
   if (name === '' && !draft.isRepeated) return false
   if (!isWhole(draft.arguments)) return false

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import http, { type IncomingMessage } from 'node:http'
 import https from 'node:https'
 import { isIP, type LookupFunction } from 'node:net'
-import type { Readable, Transform } from 'node:stream'
+import { pipeline, type Readable, type Transform } from 'node:stream'
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib'
 import ipaddr from 'ipaddr.js'
 import { ToolFailure } from '../tool-failure.ts'
@@ -45,7 +45,7 @@ export async function download(address: string, options: DownloadOptions): Promi
     const { statusCode: status = 0, headers } = response
     try {
       if (status < 300 || status >= 400 || headers.location === undefined) {
-        const body = await read(decoded(response), options)
+        const body = await read(unpacked(response), options)
         return { url, status, contentType: headers['content-type'] ?? '', ...body }
       }
       const next = URL.parse(headers.location, url)?.href ?? ''
@@ -95,11 +95,12 @@ const DECODERS: ReadonlyMap<string | undefined, () => Transform> = new Map([
   ['br', createBrotliDecompress],
 ])
 
-function decoded(response: IncomingMessage): Readable {
+/** As it comes, also where nobody has asked the server to pack it. */
+export function unpacked(response: IncomingMessage): Readable {
   const decoder = DECODERS.get(response.headers['content-encoding'])?.()
   if (!decoder) return response
-  response.once('error', (error) => decoder.destroy(error))
-  return response.pipe(decoder)
+  // Whoever reads hears of a failure.
+  return pipeline(response, decoder, () => {})
 }
 
 async function read(body: Readable, { mostBytes }: DownloadOptions): Promise<Pick<Download, 'bytes' | 'isTruncated'>> {
