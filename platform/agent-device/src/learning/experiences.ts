@@ -13,7 +13,7 @@ export interface Experiences {
    * What was stopped since is left out.
    */
   below(sheet: RunSheet): string
-  /** The facts that this conversation was told when it was new. */
+  /** The facts that this conversation was told. */
   facts(conversationId: string): string
   /** Becomes another text when something that the conversation was told may not be told any more. */
   forgotten(conversationId: string): string
@@ -56,17 +56,23 @@ export function createExperiences(
       .filter(({ words }) => (bytes += Buffer.byteLength(lineOf(words))) <= MAX_FACT_BYTES)
   }
 
-  function isFirst({ conversationId, message }: RunSheet): boolean {
-    const earlier = `SELECT 1 FROM run WHERE conversation = ? AND kind = 'answer' AND retracted_seq IS NULL
-      AND message_seq < ? LIMIT 1`
-    return !store.first(earlier, conversationId, message.seq)
+  /** What the conversation was told, or has told itself. */
+  function heardIn(conversationId: string): ReadonlySet<number> {
+    const heard = store.all<{ experience: number }>(
+      `SELECT experience FROM run JOIN experience_use ON run = run.id
+         WHERE conversation = ?1 AND retracted_seq IS NULL AND outcome IS NULL
+       UNION SELECT experience FROM run JOIN experience_evidence ON run = run.id WHERE conversation = ?1`,
+      conversationId,
+    )
+    return new Set(heard.map(({ experience }) => experience))
   }
 
   function choose(sheet: RunSheet): void {
     const fit = fitting(readMessage(contents, sheet.message.content).text, MIN_SHARED_WORDS).filter(
       (experience) => !isFact(experience),
     )
-    const facts = isFirst(sheet) ? newestFacts() : []
+    const heard = heardIn(sheet.conversationId)
+    const facts = newestFacts().filter(({ number }) => !heard.has(number))
     store.transaction(() => {
       store.run('INSERT INTO note (owner, name, value) VALUES (?, ?, ?)', sheet.runId, CHOSEN, '')
       const use = (number: number, outcome: typeof UseOutcome.OPEN | null) => {

@@ -39,7 +39,7 @@ export interface LearningStore {
   known(limit: number): Experience[]
   /** As far as models may still hear of it. */
   toldTo(runId: string): Experience[]
-  /** The same of the facts that a conversation began with. */
+  /** The same of the facts that a conversation was told. */
   factsToldIn(conversationId: string): Experience[]
   /** Only these can be switched on again. Their version grows each time. */
   instincts(withSwitchedOff: boolean, limit: number): Experience[]

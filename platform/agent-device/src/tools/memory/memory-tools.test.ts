@@ -9,6 +9,25 @@ afterEach(() => agent.close())
 const remember = (content: string) => [call('user_memory_remember', { fact_key: 'tea', content })]
 const lastRequest = () => JSON.stringify(agent.provider.requests.at(-1)!.body.messages)
 
+test('an open conversation hears of what was put right elsewhere, and once', async () => {
+  agent = await openTestAgent({ mode: 'full_access', turns: [remember('The user likes green tea')] })
+  await agent.ask('Remember that I like green tea')
+  const other = await startConversation(agent.device.port)
+  const route = { model_selection: routeTo(agent.provider, 'openai') }
+  const tell = async (text: string) => agent.reaches(await other.say(text, undefined, route), 'completed')
+  await tell('Hello')
+  expect(lastRequest()).toContain('green tea')
+
+  agent.provider.play(remember('The user likes black tea'))
+  await agent.ask('No, black')
+  await tell('What do I like?')
+  await tell('Thanks')
+  expect(lastRequest()).not.toContain('green tea')
+  expect(lastRequest().match(/black tea/g)).toHaveLength(1)
+  await agent.ask('And here?')
+  expect(lastRequest()).not.toContain('told you to remember')
+})
+
 test('what the agent is told to remember it knows in later conversations, in its newest version', async () => {
   agent = await openTestAgent({ turns: [remember('The user likes green tea')] })
   const run = await agent.ask('Remember that I like green tea')
