@@ -92,7 +92,7 @@ test('a folder that is added while the agent works and a terminal runs can be us
 })
 
 test('somebody at a terminal sees what the agent asks, answers it, and stops the agent', async () => {
-  const command = { command: 'echo Hi', description: 'Greets' }
+  const command = { command: 'printf Hi', description: 'Greets' }
   const question = { kind: 'single_select', title: 'Which one?', options: [{ label: 'Red' }, { label: 'Blue' }] }
   const provider = await createTestModelProvider({
     format: 'openai',
@@ -121,7 +121,7 @@ test('somebody at a terminal sees what the agent asks, answers it, and stops the
     [Symbol.dispose]() {},
   }
   await say(assistant, 'Greet me', terminal)
-  for (const part of ['Run this command?', 'echo Hi', '2. Blue', 'Blue it is.']) expect(shown).toContain(part)
+  for (const part of ['Run this command?', 'printf Hi', '2. Blue', 'Blue it is.']) expect(shown).toContain(part)
   const answers = provider.requests.at(-1)!.body.messages.filter(({ role }) => role === 'tool')
   expect(answers).toMatchObject([{ content: 'Hi' }, { content: '{"value":"Blue"}' }])
 

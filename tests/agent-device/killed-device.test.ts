@@ -136,7 +136,7 @@ test('of sub-agents and terminals, too, nothing is lost, repeated or left behind
 })
 
 const TASKS: Readonly<Record<string, Turn>> = {
-  Ada: [call('run_terminal_command', { command: 'echo counted', description: 'Counts' })],
+  Ada: [call('run_terminal_command', { command: 'printf counted', description: 'Counts' })],
   Ben: ['Let me think. ', hold()],
   Cleo: ['Cleo has found it.'],
 }

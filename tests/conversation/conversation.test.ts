@@ -15,7 +15,8 @@ it('a conversation grows as the agent answers, and is the same whenever the user
   const keys = keyboardOf(user.page)
   /** Whether the agent was given the terminal in this conversation. */
   const hasTerminal = () => user.page.evaluate(`Boolean(document.querySelector('[data-capability-id="terminal"]'))`)
-  const print = (text: string) => call('run_terminal_command', { command: `echo ${text}`, description: `Says ${text}` })
+  const print = (text: string) =>
+    call('run_terminal_command', { command: `printf ${text}`, description: `Says ${text}` })
   /** The caret is in the field whenever one expects it there. */
   const write = async (text: string) => {
     await vi.waitFor(async () => expect(await user.page.evaluate('document.activeElement.tagName')).toBe('TEXTAREA'))
@@ -57,9 +58,9 @@ it('a conversation grows as the agent answers, and is the same whenever the user
 
   model.play([print('yes')], [print('no')], ['One of two.'])
   await say('Run both')
-  await isAsked(user, 'echo yes')
+  await isAsked(user, 'printf yes')
   await keys.choose('Allow once')
-  await isAsked(user, 'echo no')
+  await isAsked(user, 'printf no')
   await keys.choose('Deny and ask how to adjust')
   await hears(user, 'One of two.')
 

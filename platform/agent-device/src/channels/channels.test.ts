@@ -101,7 +101,7 @@ test('each chat has its conversation, until somebody wants a new one or the user
 test('a yes in a chat is no leave, and that of the user counts for one call', async () => {
   const test = await openWithAda()
   const { agent } = test
-  const run = call('run_terminal_command', { command: 'echo done', description: '' })
+  const run = call('run_terminal_command', { command: 'printf done', description: '' })
   agent.provider.play([run], [run], ['It is done.'], ['You said yes.'])
   test.platform.hear('Do it')
   expect((await answers(test, 3))[2]).toContain('decided in the window')
@@ -129,7 +129,7 @@ test('a yes in a chat is no leave, and that of the user counts for one call', as
 test('whoever helps the agent with it has no more leave', async () => {
   const test = await openWithAda()
   const { provider } = test.agent
-  const command = call('run_terminal_command', { command: 'echo done', description: '' })
+  const command = call('run_terminal_command', { command: 'printf done', description: '' })
   provider.play([call('delegate_wait', { name: 'Ben', objective: 'Do it' })], [command])
   test.platform.hear('Have it done')
   expect((await answers(test, 3))[2]).toContain('decided in the window')

@@ -79,7 +79,7 @@ test('sub-agents work side by side, know nothing but their objective, and their 
 })
 
 test('one that the user stops ends alone, and one that needs leave asks for itself', async () => {
-  const command = call('run_terminal_command', { command: 'echo 1', description: 'Counts' })
+  const command = call('run_terminal_command', { command: 'printf 1', description: 'Counts' })
   const turns = withOthers([toSubAgent('Ada'), toSubAgent('Ben')], { Ada: [hold()], Ben: [command] })
   agent = await openTestAgent({ turns })
   const run = await agent.say('Go')
@@ -97,7 +97,7 @@ test('one that the user stops ends alone, and one that needs leave asks for itse
   expect(JSON.stringify(agent.provider.requests.at(-1)!.body.messages)).toContain('The user has stopped')
   // What was allowed for the conversation holds for all who work in it.
   agent.provider.release()
-  expect(agent.device.journal.kept(agent.chat.id).has('allowed:commands:echo 1')).toBe(true)
+  expect(agent.device.journal.kept(agent.chat.id).has('allowed:commands:printf 1')).toBe(true)
 })
 
 test('whoever stops an answer stops all who work for it', async () => {

@@ -154,7 +154,7 @@ export function isFreeToRead({ isInside, isInSkill }: Place): boolean {
   return isInside || isInSkill
 }
 
-function isFreeToWrite({ isInside, real }: Place): boolean {
+export function isFreeToWrite({ isInside, real }: Place): boolean {
   return isInside && !isRunByGit(real)
 }
 
@@ -167,7 +167,7 @@ function liesOutside({ shown }: Place): ToolFailure {
 }
 
 /** What stands in Git's own folder may be run by its next command, so changing it is as good as running one. */
-function isRunByGit(file: string): boolean {
+export function isRunByGit(file: string): boolean {
   return file.split(path.sep).some((part) => part.toLowerCase() === '.git')
 }
 

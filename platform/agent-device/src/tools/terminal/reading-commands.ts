@@ -1,103 +1,143 @@
-import { lstat, readdir } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
-import { isFreeToRead, isWithin, locate, type Workplace } from '../workplace.ts'
+import { isWithin } from '../workplace.ts'
+import { type HarmlessOptions, operandsOf } from './command-options.ts'
 import type { CommandPart, CommandWord } from './command-parts.ts'
+import { leadsInside, type Standpoint, wordLeadsInside } from './command-places.ts'
 
-/** Whether a command only shows files that the file tools may read too, so that nobody needs to be asked. */
-export async function onlyReadsInside(part: CommandPart, folder: string, workplace: Workplace): Promise<boolean> {
-  const [program, ...rest] = part.words
-  const files = part.isOpen ? null : filesOf(program?.text ?? '', rest)
-  if (!files) return false
+/**
+ * Whether a command only shows what the file tools may read too, so that nobody needs to be asked. The standpoint is
+ * null where nobody can tell what names lead to.
+ */
+export async function onlyReadsInside(part: CommandPart, at: Standpoint | null): Promise<boolean> {
+  const [program, ...words] = part.words
+  const reader = READERS.get(program?.text ?? '')
+  const files = part.isOpen || !reader ? null : filesOf(words, reader)
+  if (!reader || !files || words.some((word) => word.isFromHome)) return false
+  const { goesDeeper: deeper } = reader
+  const goesDeeper = deeper === 'always' || words.some(({ text }) => deeper?.test(text))
+  const readsFolder = files.length === 0 && reader.words === undefined && (goesDeeper || program!.text === 'ls')
+  if (files.length === 0 && !readsFolder) return true
+  if (!at) return false
   // Below the folder may lie what the device keeps for itself.
-  const goesDeeper = rest.some(({ text }) => /^-\w*r|^--recursive$/i.test(text))
-  if (goesDeeper && isWithin(workplace.folder ?? folder, workplace.ownFolder)) return false
-  const readsFolder = files.length === 0 && (program!.text === 'ls' || goesDeeper)
-  if (readsFolder && !(await leadsInside('.', folder, workplace))) return false
-  const areInside = await Promise.all(files.map((file) => isInside(file, folder, workplace)))
-  return areInside.every(Boolean)
+  if (goesDeeper && isWithin(at.workplace.folder ?? at.folder, at.workplace.ownFolder)) return false
+  if (readsFolder) return leadsInside('.', at)
+  if (reader.followsLinks && (await Promise.all(files.map((file) => mayBeFolder(file, at)))).includes(true))
+    return false
+  return (await Promise.all(files.map((file) => wordLeadsInside(file, at)))).every(Boolean)
 }
 
-/** Whether a name leads into the workspace, seen from a folder, also by way of links. */
-export async function leadsInside(name: string, folder: string, workplace: Workplace): Promise<boolean> {
-  // Behind a link, the way up leads elsewhere than the name says.
-  const wayDown = name.replace(/^\/*(?:\.\.?(?:\/+|$))*/, '')
-  if (wayDown.split('/').includes('..')) return false
-  try {
-    return isFreeToRead(await locate(path.resolve(folder, name), workplace))
-  } catch (error) {
-    // A long text is no name.
-    return (error as NodeJS.ErrnoException).code === 'ENAMETOOLONG'
-  }
+/** Whether a program is known to read, with some of its options. */
+export function isReader(program: string): boolean {
+  return READERS.has(program)
 }
 
-interface Reader {
-  /** Letters of options that need nothing behind them. */
-  flags: string
-  /** Letters of options that have a number behind them. */
-  counts?: string
-  longOptions?: RegExp
-  /** Whether the first word is what is looked for, and no file. */
-  hasPattern?: boolean
+interface Reader extends HarmlessOptions {
+  /** What its first word has to be like, where that is no file. */
+  first?: RegExp
+  /** What all its words have to be like, where none is a file. */
+  words?: RegExp
+  /** Whether it writes to a second file. */
+  takesOneFile?: boolean
+  /** Whether it reads all that is in a folder, or what option makes it do so. */
+  goesDeeper?: 'always' | RegExp
+  /** Whether it also reads what the links in a folder lead to. */
+  followsLinks?: boolean
 }
 
-/** Without options that follow links, name further files, or go on for ever. */
-const READERS: ReadonlyMap<string, Reader> = new Map([
+const ANYTHING = /^/
+
+/** Without options that follow links, name further files, write or run something, or go on for ever. */
+const READERS: ReadonlyMap<string, Reader> = new Map<string, Reader>([
   [
     'ls',
-    { flags: '1aAbBcCdfFgGhiklmnNopqQrRsStuUvxXZ', longOptions: /^--(all|almost-all|color(=\w+)?|human-readable)$/ },
+    {
+      flags: '1aAbBcCdfFgGhiklmnNopqQrRsStuUvxXZ',
+      more: /^--(all|almost-all|color(=\w+)?|human-readable)$/,
+      goesDeeper: /^-\w*R/,
+    },
   ],
   ['cat', { flags: 'AbeEnstTuv' }],
-  ['head', { flags: 'qv', counts: 'nc' }],
-  ['tail', { flags: 'qv', counts: 'nc' }],
+  ['head', { flags: 'qv', values: 'nc', more: /^-\d+$/ }],
+  ['tail', { flags: 'qv', values: 'nc', more: /^-\d+$/ }],
   [
     'grep',
     {
       flags: 'abcEFGhHiIlLnoPqrsvwxyz',
-      counts: 'ABCm',
-      longOptions:
-        /^--(include|exclude|exclude-dir|color)=|^--(recursive|ignore-case|line-number|count|only-matching)$/,
-      hasPattern: true,
+      values: 'ABCm',
+      more: /^--(include|exclude|exclude-dir|color)=|^--(recursive|ignore-case|line-number|count|only-matching)$|^-\d+$/,
+      first: ANYTHING,
+      goesDeeper: /^-\w*r|^--recursive$/,
     },
   ],
+  [
+    'rg',
+    {
+      flags: '0acFhHiIlnNopPqsSuUvwx',
+      values: 'ABCgjmMrtT',
+      more: /^--(glob|type|type-not|color|sort|context|max-count)=|^--(hidden|no-ignore|no-heading|ignore-case|line-number|count|files-with-matches|fixed-strings)$/,
+      first: ANYTHING,
+      goesDeeper: 'always',
+    },
+  ],
+  // Only lines to show, such as "1,60p". All else may write files and run programs.
+  ['sed', { flags: 'nEr', more: /^--(quiet|silent)$/, first: /^((\d+|\$)(,\+?(\d+|\$))?[pq=](;|$))+$/ }],
+  [
+    'find',
+    {
+      flags: '',
+      more: /^-(not|a|and|o|or|print0?|ls|prune|empty|depth|mount|xdev|daystart|true|false|readable|writable|executable)$/,
+      moreWithValue:
+        /^-(i?name|i?path|i?wholename|i?regex|regextype|type|maxdepth|mindepth|size|[acm](time|min)|perm|user|group|printf)$/,
+      goesDeeper: 'always',
+    },
+  ],
+  [
+    'tree',
+    {
+      flags: 'aACdDfFghinNpqQrsStuUvx',
+      values: 'LIP',
+      valuesStandApart: true,
+      more: /^--(dirsfirst|noreport|gitignore)$/,
+      goesDeeper: 'always',
+    },
+  ],
+  ['du', { flags: 'abchkmsSx', values: 'd', more: /^--(max-depth|exclude)=/, goesDeeper: 'always' }],
+  ['wc', { flags: 'clmwL', more: /^--(lines|words|chars|bytes)$/ }],
+  ['sort', { flags: 'bcCdfghiMnRrsuVz', values: 'kt', more: /^--(reverse|unique|numeric-sort|human-numeric-sort)$/ }],
+  ['uniq', { flags: 'cdDiuz', values: 'fsw', more: /^--(count|repeated|unique|ignore-case)$/, takesOneFile: true }],
+  ['cut', { flags: 'sz', values: 'bcdf', more: /^--(complement|(output-delimiter|delimiter|fields)=.*)$/ }],
+  ['diff', { flags: 'abBcdeEinpqstTuwyZ', values: 'CUW', more: /^--(brief|color(=\w+)?)$/, followsLinks: true }],
+  ['stat', { flags: 'ft', values: 'c', more: /^--(format|printf)=/ }],
+  ['file', { flags: 'bhiklNr0', more: /^--(brief|mime|mime-type|mime-encoding)$/ }],
+  ['pwd', { flags: 'LP', words: ANYTHING }],
+  // Any other word sets the clock.
+  ['date', { flags: 'uRI', values: 'd', more: /^-I\w+$|^--(utc|date=.*|iso-8601(=\w+)?)$/, words: /^\+/ }],
+  ['which', { flags: 'a', words: /^[\w.+-]+$/ }],
+  ['echo', { flags: '', more: ANYTHING, words: ANYTHING }],
 ])
 
-/** Null for a program or an option that isn't known. */
-function filesOf(program: string, words: readonly CommandWord[]): CommandWord[] | null {
-  const reader = READERS.get(program)
-  if (!reader) return null
-  const { flags, counts = '', longOptions, hasPattern = false } = reader
-  const short = new RegExp(`^-[${flags}]*(?:[0-9]+|[${counts || '0'}]([+-]?[0-9]+)?)?$`)
-  const files: CommandWord[] = []
-  for (let index = 0; index < words.length; index += 1) {
-    const word = words[index]!
-    if (!word.text.startsWith('-') || word.text === '-') {
-      files.push(word)
-      continue
-    }
-    if (longOptions?.test(word.text)) continue
-    if (!short.test(word.text)) return null
-    const wantsCount = counts.includes(word.text.at(-1)!)
-    if (wantsCount && !/^[+-]?[0-9]+$/.test(words[(index += 1)]?.text ?? '')) return null
+/** Null where it may do more than to read them. */
+function filesOf(words: readonly CommandWord[], reader: Reader): CommandWord[] | null {
+  const operands = operandsOf(words, reader)
+  if (!operands) return null
+  const [first] = operands
+  // What the shell puts in the place of a pattern are always names.
+  if (reader.words) {
+    return operands.every(({ text }) => reader.words!.test(text)) ? operands.filter((word) => word.isPattern) : null
   }
-  // Names of files may take its place.
-  return hasPattern && files[0]?.isPattern !== true ? files.slice(1) : files
+  if (reader.first && first && !reader.first.test(first.text)) return null
+  const files = reader.first && !first?.isPattern ? operands.slice(1) : operands
+  const isTooMuch = reader.takesOneFile && (files.length > 1 || first?.isPattern)
+  return isTooMuch ? null : files
 }
 
-async function isInside({ text, isPattern, isFromHome }: CommandWord, folder: string, workplace: Workplace) {
-  if (isFromHome) return false
-  if (!isPattern) return leadsInside(text, folder, workplace)
-  const [above, name] = [path.dirname(text), path.basename(text)]
-  // The folder above may fit, too.
-  if (name.startsWith('.') || /[*?[]/.test(above) || !(await leadsInside(above, folder, workplace))) return false
-  const parent = path.resolve(folder, above)
-  // Whatever fits may be among them, and any may be a link, or be taken for an option.
-  const names = await readdir(parent).catch(() => [])
-  const links = await Promise.all(
-    names.map(async (name) => {
-      if (name.startsWith('-')) return false
-      const found = await lstat(path.join(parent, name)).catch(() => null)
-      return !found?.isSymbolicLink() || leadsInside(path.join(parent, name), folder, workplace)
-    }),
+async function mayBeFolder({ text, isPattern }: CommandWord, { folder }: Standpoint): Promise<boolean> {
+  return (
+    isPattern ||
+    stat(path.resolve(folder, text)).then(
+      (found) => found.isDirectory(),
+      () => false,
+    )
   )
-  return links.every(Boolean)
 }
