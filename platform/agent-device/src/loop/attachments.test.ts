@@ -81,6 +81,28 @@ test('an answer that is repeated can look into what was attached too', async () 
   expect((await agent.outcome(repeated)).said.at(-1)).toContain('The code is heron.')
 })
 
+test('a sub-agent can look into what was attached', async () => {
+  const look = lookUp('heron')
+  let attachment_id = ''
+  agent = await openTestAgent({
+    turns(request) {
+      const text = told(request)
+      attachment_id ||= /attachment_id ([\w-]+)/.exec(text)![1]!
+      const objective = `Find the code in the attachment_id ${attachment_id}`
+      if (text.includes('What is the code?')) {
+        return request.body.messages.at(-1)!.role === 'tool'
+          ? ['Done.']
+          : [call('delegate_wait', { name: 'A', objective })]
+      }
+      return look(request)
+    },
+  })
+  const run = await agent.say('What is the code?', await attach('a.txt', 'text/plain', around(filler(4000)).join('\n')))
+  await agent.reaches(run, 'completed')
+  const [delegation] = (await agent.outcome(run)).calls
+  expect(delegation!.result).toMatchObject({ result: expect.stringContaining('The code is heron.') })
+})
+
 test('a large photo is seen, and other models hear what it shows', async () => {
   const photo = turnedPhoto(3000, 2000)
   const descriptions: Turn[] = [[refuse(404)], ['A heron.']]

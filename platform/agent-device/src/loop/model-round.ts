@@ -42,6 +42,9 @@ export type ModelRound = (sheet: RunSheet, signal: AbortSignal) => Promise<boole
 /** Somebody has to look after an agent that never comes to an end. */
 const MAX_TOOL_CALLS = 500
 
+/** In tokens: where a model takes in less, it gets some tools only once it needs them. */
+const NARROW = 16_000
+
 export function createModelRound(dependencies: ModelRoundDependencies): ModelRound {
   const { journal, models, transcript, windows, tools, showPictures, places } = dependencies
   const askAside = createSideCalls(journal, models)
@@ -76,7 +79,8 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
           ...eyes,
         })
         // Some tools are there for what has just been told.
-        const offered = [...tools.for(sheet, workplace), ...ownTools(sheet)]
+        const isNarrow = room.tokensOf(room.maxBytes) < NARROW
+        const offered = [...tools.for(sheet, workplace, isNarrow), ...ownTools(sheet)]
         const own = instructionsFor(workplace, sheet, goal)
         const instructions = [own, ...tools.instructions(sheet, workplace)].join('\n\n')
         const offer = { instructions, tools: offered }

@@ -3,7 +3,7 @@ import { call } from '@quillstead/test-model-provider/turns'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createApplication } from '../application/application.ts'
 import { defineTool, type ToolRound, type ToolSource } from '../tools/tool.ts'
-import { openTestAgent, type TestAgent } from './agent-loop.fixture.ts'
+import { openTestAgent, routeTo, type TestAgent } from './agent-loop.fixture.ts'
 
 let agent: TestAgent
 afterEach(() => agent.close())
@@ -125,14 +125,23 @@ test('what a tool leaves behind stands or falls with its success', async () => {
   expect(agent.device.journal.kept(run).get('left')).toBe(toolCalls[0]!.invocationId)
 })
 
+test('tools for terminals are there from the beginning, but for models that take in little', async () => {
+  agent = await openTestAgent()
+  await agent.ask('Go')
+  expect(offeredNames(agent)).toContain('read_terminal')
+  await agent.ask('Go', { model_selection: routeTo(agent.provider, 'openai', { context_window: 8000 }) })
+  expect(offeredNames(agent)).toContain('open_terminal')
+  expect(offeredNames(agent)).not.toContain('read_terminal')
+})
+
 test('small models read all tools with each request, so they are told briefly', async () => {
   agent = await openTestAgent({ application: { ...createApplication(), offers: () => true } })
   // As if all that brings more tools had happened.
-  for (const note of ['attachment:a:1', 'shortened', 'terminals', 'plan']) {
+  for (const note of ['attachment:a:1', 'shortened']) {
     agent.device.journal.keep(agent.chat.id, note, '')
   }
   await agent.ask('Go')
-  const names = ['browser_act', 'conversation_attachment_read', 'context_read', 'read_terminal', 'plan_get']
+  const names = ['browser_act', 'conversation_attachment_read', 'context_read', 'read_terminal']
   expect(offeredNames(agent)).toEqual(expect.arrayContaining(names))
   const tools = agent.provider.requests.at(-1)!.body.tools as { function: object }[]
   expect(JSON.stringify(tools.map((tool) => tool.function)).length).toBeLessThan(13_500)

@@ -18,7 +18,7 @@ const OWN_NAMES: ReadonlySet<string> = new Set([DELEGATION_TOOL.name, QUESTION_T
 
 /** What all sources have for a run. It may be something else at the next moment. */
 export interface OfferedTools {
-  for(sheet: RunSheet, workplace: Workplace): readonly Tool[]
+  for(sheet: RunSheet, workplace: Workplace, isNarrow?: boolean): readonly Tool[]
   instructions(sheet: RunSheet, workplace: Workplace): string[]
   reminders(sheet: RunSheet, workplace: Workplace): string[]
   /** Everything that has been offered so far, by key: results are told in the words of their tool. */
@@ -52,8 +52,8 @@ export function createOfferedTools(sources: readonly ToolSource[], log: DeviceLo
   return {
     known,
 
-    for(sheet, workplace) {
-      const round = roundOf(sheet, workplace)
+    for(sheet, workplace, isNarrow = false) {
+      const round = { ...roundOf(sheet, workplace), ...(isNarrow && { isNarrow }) }
       const byName = new Map<string, Tool>()
       for (const tool of askAll(round, (source) => source.tools(round))) {
         // Providers refuse a request with two alike, or with a name of another kind.

@@ -26,6 +26,8 @@ export interface Terminal {
   resize(size: TerminalSize): void
   /** Resolves with the next output, with the end of the program, or when nobody waits any more. */
   news(signal: AbortSignal): Promise<void>
+  /** Whether a program that was started from the shell is on the screen. Where nobody can tell, it may be. */
+  isBusy(): Promise<boolean>
   /** Hangs up, as when the window of a terminal is closed. Who stays on the screen after that is killed. */
   close(patienceMs: number): Promise<void>
 }
@@ -109,6 +111,8 @@ export async function openTerminal(order: TerminalOrder): Promise<Terminal> {
         signal.addEventListener('abort', done)
       })
     },
+
+    isBusy: async () => process.platform === 'win32' || (await foregroundGroup(screen.pid)) !== screen.pid,
 
     async close(patienceMs: number) {
       const wasRunning = terminal.state === 'running'

@@ -26,6 +26,8 @@ export interface ToolRound {
   folder: string | null
   /** Whether the model gets to see pictures. */
   canSee: boolean
+  /** Whether the model takes in so little at a time that it should get no tool before it needs it. */
+  isNarrow?: boolean
   /** Missing where no model makes pictures. */
   pictureMaker?: ModelAddress | undefined
   isSubAgent: boolean

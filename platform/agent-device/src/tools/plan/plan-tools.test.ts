@@ -29,14 +29,13 @@ test('each update is the whole plan, and each branch has its own', async () => {
   })
   const second = await use('plan_update', plan('Build'))
   expect(second.result).toMatchObject({ revision: 2, steps: [{ content: 'Build' }] })
-  expect((await use('plan_get')).result).toEqual(second.result)
 
   const left = await agent.chat.branchAt(first.message)
-  expect((await use('plan_get')).result).toEqual(first.result)
+  expect((await use('plan_update', plan('Rest'))).result).toMatchObject({ revision: 2 })
   await agent.chat.goTo(left)
-  expect((await use('plan_get')).result).toEqual(second.result)
+  expect((await use('plan_update', plan('Rest'))).result).toMatchObject({ revision: 3 })
   await agent.chat.takeBack(second.message)
-  expect((await use('plan_get')).result).toEqual(first.result)
+  expect((await use('plan_update', plan('Rest'))).result).toMatchObject({ revision: 2 })
 })
 
 test('a plan without steps, or with a status of its own, is refused', async () => {

@@ -49,21 +49,9 @@ export function createPlanTools(journal: RunJournal): ToolSource {
     },
   })
 
-  const getTool = defineTool({
-    key: 'plan.get@2',
-    name: 'plan_get',
-    description: 'Tells your plan as it stands.',
-    parameters: Type.Object({}),
-    run: (_, __, { conversationId, runId }): Plan => currentPlan(conversationId, runId) ?? { revision: 0, steps: [] },
-    tell: tellPlan,
-  })
-
   return {
     servesMembers: true,
-    tools({ conversationId, isSubAgent }) {
-      if (isSubAgent) return []
-      return hasPlans(conversationId) ? [updateTool, getTool] : [updateTool]
-    },
+    tools: ({ isSubAgent }) => (isSubAgent ? [] : [updateTool]),
     reminder({ conversationId, runId, isSubAgent }) {
       const plan = isSubAgent ? null : currentPlan(conversationId, runId)
       return plan && tellPlan(plan)
@@ -72,7 +60,6 @@ export function createPlanTools(journal: RunJournal): ToolSource {
 }
 
 function tellPlan({ steps, phase }: Plan): string {
-  if (steps.length === 0) return 'There is no plan yet.'
   const list = steps.map(({ content, status }, index) => `${index + 1}. [${status}] ${content}`)
   return [`Your plan${phase === undefined ? '' : ` (${phase})`}:`, ...list].join('\n')
 }

@@ -68,6 +68,19 @@ test('the agent opens a terminal, answers what a program asks there, and leaves 
   expect(await use('read_terminal', { session_id })).toEqual({ error: expect.stringContaining('not exist') })
 })
 
+test('one read waits for the end of a command, or for its question', async () => {
+  agent = await openTestAgent({ mode: 'full_access' })
+  const command =
+    'for i in 1 2 3 4; do echo "Step $i"; sleep 0.7; done; printf "Go on? "; read answer; echo "Sa""id $answer"'
+  const { session } = await use('open_terminal', { command })
+  const { session_id } = session
+  const asked = await use('read_terminal', { session_id, seconds: 600 })
+  expect(asked.output).toMatch(/Step 4\nGo on\? $/)
+  await use('write_terminal', { session_id, text: 'yes; sleep 3', keys: ['Enter'] })
+  await use('write_terminal', { session_id, text: 'sleep 3; echo "Do""ne"', keys: ['Enter'] })
+  expect((await use('read_terminal', { session_id, seconds: 600 })).output).toContain('Done\n')
+})
+
 test('of a flood the agent reads the end', async () => {
   agent = await openTestAgent({ mode: 'full_access' })
   await shows(await use('open_terminal', { command: 'seq 300000; echo "Do""ne"', description: '' }), 'Done')

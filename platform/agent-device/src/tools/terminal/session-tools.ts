@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { Type } from '@sinclair/typebox'
 import type { RunJournal } from '../../ledger/run-journal.ts'
 import type { TerminalSession, TerminalSessions } from '../../terminals/terminal-sessions.ts'
@@ -5,21 +6,24 @@ import { ToolFailure } from '../tool-failure.ts'
 import { defineTool, type ToolCall, type ToolSource } from '../tool.ts'
 import { folderForCommands } from '../workplace.ts'
 import { lastingForCommand, lastingForText } from './command-leave.ts'
-import { createPlainText } from './plain-text.ts'
+import { createKeptOutput, type KeptOutput } from './kept-output.ts'
+import { PURPOSE } from './terminal-tool.ts'
 
-/** So long a read waits for something new. */
-const PATIENCE_MS = 10_000
 /** So long it takes until a program has answered what was typed. */
 const ANSWER_MS = 2000
 /** Output comes in pieces. When none has come for so long, it is told. */
 const QUIET_MS = 200
-const MAX_BYTES = 48_000
+/** Each look costs a little, also where a program prints without end. */
+const PIECES_MS = 20
+/** A program that has stood still within a line for so long waits for an answer. */
+const STILL_MS = 2000
+const READ_SECONDS = 10
 const SIZE = { rows: 40, cols: 160 }
 const HAS_TERMINALS = 'terminals'
 
 /** Terminals that run on while the agent does something else. It neither reads nor types in those of the user. */
 export function createTerminalTools(sessions: TerminalSessions, journal: RunJournal): ToolSource {
-  const unread = new WeakMap<TerminalSession, () => string>()
+  const unread = new WeakMap<TerminalSession, Unread>()
 
   function find(id: string, { conversationId }: ToolCall): TerminalSession {
     const session = sessions.find(conversationId, id)
@@ -27,26 +31,28 @@ export function createTerminalTools(sessions: TerminalSessions, journal: RunJour
     throw new ToolFailure('This terminal belongs to the user. Open one of your own.')
   }
 
-  /** What is new since the last time. Waits for some when there is nothing, and then for the rest of it. */
-  async function read(session: TerminalSession, patienceMs: number, signal: AbortSignal): Promise<TerminalResult> {
+  /** What is new since the last time. Whenever nothing more comes, it may be enough. */
+  async function read(
+    session: TerminalSession,
+    patienceMs: number,
+    signal: AbortSignal,
+    isEnough: (news: Unread, isStill: boolean) => Promise<boolean> | boolean = ({ isEmpty }) => !isEmpty(),
+  ): Promise<TerminalResult> {
     const { id: session_id, terminal } = session
     const news = unread.get(session) ?? createUnread(session)
     unread.set(session, news)
+    news.gather()
     const patience = AbortSignal.any([signal, AbortSignal.timeout(patienceMs)])
-    const isOpen = (): boolean => terminal.state === 'running' && !patience.aborted
-    let output = news()
-    while (output === '' && isOpen()) {
-      await terminal.news(patience)
-      output += news()
-    }
-    for (let isQuiet = false; !isQuiet && isOpen() && output.length < MAX_BYTES;) {
-      const pause = AbortSignal.any([patience, AbortSignal.timeout(QUIET_MS)])
+    for (let pauseMs = QUIET_MS; terminal.state === 'running' && !patience.aborted;) {
+      const pause = AbortSignal.any([patience, AbortSignal.timeout(pauseMs)])
       await terminal.news(pause)
-      isQuiet = pause.aborted
-      output += news()
+      if (!pause.aborted) await delay(PIECES_MS)
+      news.gather()
+      if (pause.aborted && (await isEnough(news, pauseMs === STILL_MS))) break
+      pauseMs = pause.aborted ? STILL_MS : QUIET_MS
     }
     const { program, state, exitCode: exit_code } = terminal
-    return { session: { session_id, program, state, exit_code }, output: latest(output) }
+    return { session: { session_id, program, state, exit_code }, output: news.take() }
   }
 
   const session_id = Type.String({ minLength: 1 })
@@ -59,9 +65,9 @@ export function createTerminalTools(sessions: TerminalSessions, journal: RunJour
       'or a program that asks questions. For anything that ends by itself use run_terminal_command.',
     parameters: Type.Object({
       command: Type.Optional(Type.String({ minLength: 1, description: 'To begin with' })),
-      description: Type.String({ maxLength: 240, description: 'What it is for, in one short sentence for the user' }),
+      description: PURPOSE,
     }),
-    leave: async ({ command, description }, workplace) => ({
+    leave: async ({ command, description = '' }, workplace) => ({
       reach: 'terminal',
       title: 'Open a terminal?',
       question: 'openTerminal',
@@ -84,9 +90,19 @@ export function createTerminalTools(sessions: TerminalSessions, journal: RunJour
   const readTool = defineTool({
     key: 'device.terminal.session.read@2',
     name: 'read_terminal',
-    description: 'Tells what is new in a terminal that you have opened. Waits up to 10 seconds for something.',
-    parameters: Type.Object({ session_id }),
-    run: ({ session_id: id }, _, call) => read(find(id, call), PATIENCE_MS, call.signal),
+    description:
+      'Tells what is new in a terminal that you have opened: once its command has ended or asks something, or after ' +
+      'some seconds.',
+    parameters: Type.Object({
+      session_id,
+      seconds: Type.Optional(Type.Integer({ minimum: 1, maximum: 600, description: `Default: ${READ_SECONDS}` })),
+    }),
+    run({ session_id: id, seconds = READ_SECONDS }, _, call) {
+      const session = find(id, call)
+      const hasEnded = async (news: Unread, isStill: boolean): Promise<boolean> =>
+        news.isWithinLine() && (isStill || !(await session.terminal.isBusy()))
+      return read(session, seconds * 1000, call.signal, hasEnded)
+    },
     waits: (_, { session }) => session.state === 'running',
     tell,
   })
@@ -138,10 +154,11 @@ export function createTerminalTools(sessions: TerminalSessions, journal: RunJour
   })
 
   return {
-    tools({ conversationId, isSubAgent }) {
+    tools({ conversationId, isSubAgent, isNarrow }) {
       if (isSubAgent) return []
-      const hasAny = journal.kept(conversationId).has(HAS_TERMINALS)
-      return hasAny ? [openTool, readTool, writeTool, closeTool] : [openTool]
+      // Tools that come later make providers read everything anew, so these are there before they are needed.
+      const areAllThere = !isNarrow || journal.kept(conversationId).has(HAS_TERMINALS)
+      return areAllThere ? [openTool, readTool, writeTool, closeTool] : [openTool]
     },
   }
 }
@@ -157,31 +174,34 @@ function tell({ session, output }: TerminalResult): string {
   return `${output.trimEnd() || 'Nothing new.'}\n[session_id ${session_id}, ${state}${end}]`
 }
 
-function createUnread({ terminal }: TerminalSession): () => string {
-  const plain = createPlainText()
+/** What the agent hasn't seen of a terminal. */
+interface Unread extends Pick<KeptOutput, 'isWithinLine' | 'take'> {
+  gather(): void
+  isEmpty(): boolean
+}
+
+function createUnread({ terminal }: TerminalSession): Unread {
+  const kept = createKeptOutput()
   let cursor = 0
-  return () => {
-    const { chunks, nextCursor } = terminal.output.after(cursor, Infinity)
-    cursor = nextCursor
-    // Nobody wants to read more than the end of a flood.
-    return chunks
-      .slice(-MAX_CHUNKS)
-      .map(({ data }) => plain(data))
-      .join('')
+  let isEmpty = true
+  return {
+    gather() {
+      const { chunks, nextCursor } = terminal.output.after(cursor, Infinity)
+      cursor = nextCursor
+      if (chunks.length > 0) isEmpty = false
+      // Nobody wants to read more than the end of a flood.
+      for (const { data } of chunks.slice(-MAX_CHUNKS)) kept.add(data)
+    },
+    isEmpty: () => isEmpty,
+    isWithinLine: kept.isWithinLine,
+    take() {
+      isEmpty = true
+      return kept.take()
+    },
   }
 }
 
 const MAX_CHUNKS = 16
-
-function latest(output: string): string {
-  const bytes = Buffer.from(output)
-  if (bytes.length <= MAX_BYTES) return output
-  const end = bytes
-    .subarray(-MAX_BYTES)
-    .toString()
-    .replace(/^\ufffd+/, '')
-  return `[What came before this is left out.]\n${end}`
-}
 
 const KEYS: ReadonlyMap<string, string> = new Map([
   ['Enter', '\r'],

@@ -6,6 +6,14 @@ import { runCommand } from './run-command.ts'
 
 const DEFAULT_SECONDS = 120
 
+/** A command without it is run all the same. */
+export const PURPOSE = Type.Optional(
+  Type.String({
+    maxLength: 240,
+    description: 'Always say what it is for, in one short sentence: the user reads it before they agree',
+  }),
+)
+
 export const terminalTool = defineTool({
   key: 'device.terminal.exec@2',
   name: 'run_terminal_command',
@@ -14,13 +22,13 @@ export const terminalTool = defineTool({
     'What it leaves in the background ends with it.',
   parameters: Type.Object({
     command: Type.String({ minLength: 1 }),
-    description: Type.String({ maxLength: 240, description: 'What it is for, in one short sentence for the user' }),
+    description: PURPOSE,
     timeout_seconds: Type.Optional(
       Type.Integer({ minimum: 1, maximum: 3600, description: `Default: ${DEFAULT_SECONDS}` }),
     ),
   }),
 
-  async leave({ command, description }, workplace) {
+  async leave({ command, description = '' }, workplace) {
     const lasting = await lastingForCommand(command, workplace)
     if (!lasting) return null
     return {
@@ -45,7 +53,10 @@ export const terminalTool = defineTool({
   waits: ({ command }) => /\bsleep\s+[\d$]/.test(command),
 
   tell({ stdout, stderr, exit_code, ended }) {
-    const end = { timeout: 'It took too long and was ended.', stopped: 'It was stopped.' }
+    const end = {
+      timeout: 'It took too long and was ended. Give it more timeout_seconds, or run it in a terminal.',
+      stopped: 'It was stopped.',
+    }
     return (
       [
         stdout.trimEnd(),

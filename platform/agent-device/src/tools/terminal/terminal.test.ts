@@ -26,6 +26,25 @@ test('of a long output the beginning and the end are kept', async () => {
   expect(stdout).toMatch(/^1\n2\n[^]*\[\d+ characters left out\][^]*\n199999\n200000\n$/)
 })
 
+test('what tells of errors stays, and progress is told by its end', async () => {
+  const suite =
+    'for i in $(seq 3000); do echo "PASS test $i finds errors"; [ $i = 1500 ] && echo "FAIL test 1500: got 4"; done'
+  const { stdout } = (await run(`${suite}; echo "0 failed"`)) as { stdout: string }
+  expect(stdout).toMatch(
+    /PASS test 1 .*characters left out, but for these lines:\]\nFAIL test 1500: got 4\n\[.*0 failed\n$/s,
+  )
+  const progress = `for i in 1 2 3; do printf "\\rLoading $i"; sleep 0.1; done; printf "\\n\\033[31mred\\033[0m"`
+  expect(await run(progress)).toMatchObject({ stdout: 'Loading 3\nred' })
+})
+
+test('Git waits for no editor, and a command needs no reason', async () => {
+  const commit = 'git init -q . && git -c user.name=a -c user.email=a@b.c commit --allow-empty'
+  expect(await work.use('run_terminal_command', { command: commit })).toMatchObject({
+    exit_code: 1,
+    stderr: expect.stringContaining('empty commit message'),
+  })
+})
+
 test('what a command leaves in the background ends with it, also when it takes too long or is stopped', async () => {
   const linger = '(trap "" TERM; sleep 2; touch late) & echo $!'
   expect(await run(linger)).toMatchObject({ exit_code: 0 })

@@ -11,12 +11,13 @@ const workplace = { folder: null, ownFolder: '/', commandPath: '' }
 const call: ToolCall = { ...TEST_CALL, isAllowed: true, mayBeLedTo: async () => true }
 
 /** Fetches from a server of this machine, as if it stood on the internet. */
-async function fetchFrom(listener: RequestListener, path = '/', asked = call): Promise<unknown> {
+async function fetchFrom(listener: RequestListener, path = '/', asked = call, from?: number): Promise<unknown> {
   const server = createServer(listener)
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const { port } = server.address() as AddressInfo
   try {
-    return await createWebFetchTool(() => true).run({ url: `http://localhost:${port}${path}` }, workplace, asked)
+    const url = `http://localhost:${port}${path}`
+    return await createWebFetchTool(() => true).run({ url, from }, workplace, asked)
   } finally {
     server.close()
     server.closeAllConnections()
@@ -108,4 +109,10 @@ test.each([
     void response.writeHead(200, { 'content-type': 'text/html' }).end(page)
   expect(await fetchFrom(html)).toMatchObject({ content: expect.stringMatching(/^\s*Text\s*$/) })
   expect(performance.now() - startedAt).toBeLessThan(2000)
+})
+
+test('a long page is read on where the last part ended', async () => {
+  const long: RequestListener = (_, response) => response.end(`${'x'.repeat(40_000)}The end`)
+  expect(await fetchFrom(long)).toMatchObject({ is_truncated: true, next: 40_000 })
+  expect(await fetchFrom(long, '/', call, 40_000)).toMatchObject({ content: 'The end', is_truncated: false })
 })
