@@ -24,13 +24,25 @@ await prepareBuild()
 // Measured as it ships: bundled.
 const inputs = Object.fromEntries(chosen.map((file) => [file.replaceAll(/\W+/g, '-'), path.join(ROOT, file)]))
 await bundleForNode(inputs, BUNDLES)
-for (const name of Object.keys(inputs)) {
-  const module = (await import(pathToFileURL(path.join(BUNDLES, `${name}.js`)).href)) as BenchmarkFile
-  await module.default(async (benchmark) => {
-    const { report, withinLimits } = await measure(benchmark)
-    console.log(report)
-    if (!withinLimits) process.exitCode = 1
-  })
+const missed: string[] = []
+for (const [index, name] of Object.keys(inputs).entries()) {
+  try {
+    const module = (await import(pathToFileURL(path.join(BUNDLES, `${name}.js`)).href)) as BenchmarkFile
+    await module.default(async (benchmark) => {
+      const { report, withinLimits } = await measure(benchmark)
+      console.log(report)
+      if (!withinLimits) missed.push(report)
+    })
+  } catch (error) {
+    console.error(error)
+    missed.push(`${chosen[index]} has failed: ${error instanceof Error ? error.message : String(error)}`)
+  }
+}
+if (missed.length > 0) {
+  process.exitCode = 1
+  console.log(['', 'What missed its limit:', ...missed].join('\n'))
+} else {
+  console.log('\nEverything is within its limits.')
 }
 
 interface BenchmarkFile {

@@ -57,6 +57,8 @@ function createTestReconciler(
       },
       async listArtifacts(id, { beforeArtifactId }) {
         listed.push(id)
+        const code = failing.get(id)
+        if (code) throw Object.assign(new Error(code), { code })
         const decks = Object.entries(conversations.find((conversation) => conversation.id === id)?.decks ?? {})
         const start = decks.findIndex(([deck]) => deck === beforeArtifactId) + 1
         const artifacts = decks.slice(start, start + 1).map(([artifact_id, current_version]) => ({
@@ -117,6 +119,33 @@ test('a failed delivery comes again after a minute, and is told once for each re
   expect(warn).toHaveBeenCalledTimes(2)
   expect(await scan()).toEqual({ delivering: [], listed: [] })
   await reconciler.stop()
+})
+
+test('a conversation that cannot be read keeps no other from its files, and one that is gone is forgotten', async () => {
+  const memory = new Map<string, unknown>([['ann', { upTo: 0, unfinished: ['gone'] }]])
+  const store = {
+    read: async (key: string) => memory.get(key),
+    write: async (...entry: [string, unknown]) => memory.set(...entry),
+  }
+  const conversations: TestConversation[] = [
+    { id: 'broken', decks: { lost: '1' } },
+    { id: 'talk', decks: { deck: '1' } },
+  ]
+  const { reconciler, delivering, failing, warn, scan } = createTestReconciler(conversations, {
+    seen: keepSeenConversations(store, 'ann'),
+  })
+  failing.set('gone', 'CONVERSATION_NOT_FOUND').set('broken', 'RUNTIME_FAILED')
+  reconciler.start()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(delivering).toEqual(['deck'])
+  expect(await scan()).toEqual({ delivering: [], listed: ['broken'] })
+  expect(warn.mock.calls).toEqual([
+    ['Artifact workspace scan failed', { conversationId: 'broken', code: 'RUNTIME_FAILED' }],
+  ])
+  failing.delete('broken')
+  expect(await scan()).toEqual({ delivering: ['lost'], listed: ['broken'] })
+  await reconciler.stop()
+  expect(memory.get('ann')).toMatchObject({ unfinished: [] })
 })
 
 test('the next reconciler of the same account knows what was delivered', async () => {

@@ -48,6 +48,8 @@ export function createArtifactWorkspaceReconciler(
   const { productPort, materialize, logger, delivered = new Map(), seen } = options
   const { intervalMs = 10_000, now = Date.now } = options
   const failures = new Map<string, { code: string; retryAt: number }>()
+  /** Why the artifacts of a conversation couldn't be read. */
+  const unreadable = new Map<string, string>()
   /** The revision up to which a conversation holds nothing new. */
   const seenRevisions = new Map<string, string>()
   /** Something is left to do there, or the agent is at work. */
@@ -83,7 +85,7 @@ export function createArtifactWorkspaceReconciler(
         for (const conversation of page.conversations) {
           if (isStopped) return
           // Files of conversations without a workspace come when the user opens them.
-          if (conversation.workspace_id) await visit(conversation)
+          if (conversation.workspace_id) await tryToVisit(conversation)
           met.add(conversation.conversation_id)
           latest = Math.max(latest, changeTimeOf(conversation))
         }
@@ -93,7 +95,7 @@ export function createArtifactWorkspaceReconciler(
       } while (after)
     }
     for (const id of unfinished) {
-      if (!met.has(id)) await visit({ conversation_id: id, has_active_run: false })
+      if (!met.has(id)) await tryToVisit({ conversation_id: id, has_active_run: false })
     }
     if (isStopped) return
     upTo = latest
@@ -106,7 +108,26 @@ export function createArtifactWorkspaceReconciler(
     upTo = known.upTo
   }
 
-  async function visit(conversation: Omit<ListedConversation, 'workspace_id'>) {
+  /** One that can't be read doesn't keep the others from their files. */
+  async function tryToVisit(conversation: Omit<ListedConversation, 'workspace_id'>): Promise<void> {
+    const id = conversation.conversation_id
+    try {
+      await visit(conversation)
+      unreadable.delete(id)
+    } catch (error) {
+      if (isStopped) return
+      const code = codeOf(error, 'ARTIFACT_WORKSPACE_SCAN_FAILED')
+      if (code === GONE) {
+        unfinished.delete(id)
+        return
+      }
+      unfinished.add(id)
+      if (unreadable.get(id) !== code) warn('Artifact workspace scan failed', { conversationId: id, code })
+      unreadable.set(id, code)
+    }
+  }
+
+  async function visit(conversation: Omit<ListedConversation, 'workspace_id'>): Promise<void> {
     const { conversation_id, latest_cursor, updated_at, has_active_run } = conversation
     const revision = latest_cursor || updated_at
     if (!has_active_run && revision && seenRevisions.get(conversation_id) === revision) return
@@ -191,6 +212,9 @@ const SETTLING_CODES: ReadonlySet<string> = new Set([
   'ARTIFACT_WORKSPACE_FILE_INVALID',
   'ARTIFACT_WORKSPACE_RECEIPT_CONFLICT',
 ])
+
+/** The device no longer knows the conversation. */
+const GONE = 'CONVERSATION_NOT_FOUND'
 
 function codeOf(error: unknown, fallback: string): string {
   const { code } = (error ?? {}) as { code?: unknown }

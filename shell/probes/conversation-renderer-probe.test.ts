@@ -14,16 +14,16 @@ const result = { sample: { schema: QUILLSTEAD_CONVERSATION_RENDERER_PROBE_SCHEMA
 const settled = { ...result, finalFrameVisible: true }
 
 function createProbe(env: NodeJS.ProcessEnv = {}, timeoutMs = 60_000) {
-  const info = vi.fn<(line: string) => void>()
+  const log = vi.fn<(line: string) => void>()
   const app = { gpuFeatures: async () => ({ rasterization: 'enabled' }), quit: vi.fn<() => void>() }
   const probe = createQuillsteadConversationRendererProbe({
     app,
     env: { ...ON, ...env },
-    logger: { info },
+    logger: { log },
     pollIntervalMs: 1,
     timeoutMs,
   })
-  return { probe, info, app }
+  return { probe, log, app }
 }
 
 const page = { id: 7 }
@@ -98,10 +98,10 @@ it('reads its settings strictly', async () => {
   expect([off.enabled, off.rendererUrl('quillstead://app/')]).toEqual([false, 'quillstead://app/'])
   expect([off.observeResult(page, settled), await off.rendererLoaded(openWindow)]).toEqual([false, undefined])
 
-  const { probe, info } = createProbe()
+  const { probe, log } = createProbe()
   const progress = { stage: 'typed', updateCount: 1, elapsedMs: 2 }
   for (const fault of [{ stage: '  ' }, { updateCount: -1 }, { elapsedMs: Number.NaN }]) {
     expect(probe.observeProgress(page, { ...progress, ...fault })).toBe(false)
   }
-  expect(info).not.toHaveBeenCalled()
+  expect(log).not.toHaveBeenCalled()
 })

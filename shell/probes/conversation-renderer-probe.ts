@@ -21,7 +21,8 @@ export interface ConversationRendererProbeOptions {
   app: Pick<HostApp, 'gpuFeatures' | 'quit'>
   captureScreenshot?: (window: HostWindow, path: string) => Promise<void>
   env?: NodeJS.ProcessEnv
-  logger?: Pick<Console, 'info'>
+  /** Of the console only `log` always reaches the terminal. */
+  logger?: Pick<Console, 'log'>
   pollIntervalMs?: number
   timeoutMs?: number
 }
@@ -112,7 +113,7 @@ export function createQuillsteadConversationRendererProbe({
         return false
       }
       const line = JSON.stringify({ elapsedMs, stage, updateCount })
-      logger.info(`${QUILLSTEAD_CONVERSATION_RENDERER_PROGRESS_PREFIX} ${line}`)
+      logger.log(`${QUILLSTEAD_CONVERSATION_RENDERER_PROGRESS_PREFIX} ${line}`)
       return true
     },
 
@@ -120,7 +121,7 @@ export function createQuillsteadConversationRendererProbe({
       if (!enabled) return undefined
       const sample = await waitForSample(window)
       const evidence = { ...sample, gpuFeatureStatus: await app.gpuFeatures() }
-      logger.info(`${QUILLSTEAD_CONVERSATION_RENDERER_PROBE_PREFIX} ${JSON.stringify(evidence)}`)
+      logger.log(`${QUILLSTEAD_CONVERSATION_RENDERER_PROBE_PREFIX} ${JSON.stringify(evidence)}`)
       if (screenshotPath && captureScreenshot) {
         if (window.isDestroyed()) throw new Error(CLOSED)
         await captureScreenshot(window, screenshotPath)

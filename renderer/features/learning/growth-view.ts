@@ -44,14 +44,17 @@ export interface DreamStatus {
   readonly scheduleInspection: DreamScheduleInspection
 }
 
+/** As many as can be asked for: without its memory an experience can't be stopped. */
+const MOST_EXPERIENCES = 500
+
 export async function loadGrowthView(port: GrowthPort): Promise<GrowthView> {
   const dreamHistorySince = daysAgo(DREAM_HISTORY_DAYS)
   const operation = 'growth-view.load'
   const inspecting = required(operation, 'agent-evolution-inspection', () =>
     port.inspectAgentEvolution(DEFAULT_AGENT_ID, {
       proposalLimit: 100,
-      memoryLimit: 100,
-      graphLimit: 200,
+      memoryLimit: MOST_EXPERIENCES,
+      graphLimit: MOST_EXPERIENCES,
       growthSince: currentWeekStart(),
       dreamLimit: DREAM_HISTORY_PAGE_SIZE,
       dreamSince: dreamHistorySince,
@@ -59,7 +62,7 @@ export async function loadGrowthView(port: GrowthPort): Promise<GrowthView> {
   )
   const [inspection, instincts, growthProfile, requests] = await Promise.all([
     inspecting,
-    optional(operation, 'agent-instincts', () => port.listAgentInstincts({ includeDisabled: false, limit: 200 }), []),
+    optional(operation, 'agent-instincts', () => port.listAgentInstincts({ includeDisabled: false, limit: MOST_EXPERIENCES }), []),
     optional(operation, 'growth-profile', () => port.loadGrowthProfile(DEFAULT_AGENT_ID), null),
     inspecting.then(({ agentId }) => loadRequests(port, operation, agentId)),
   ])

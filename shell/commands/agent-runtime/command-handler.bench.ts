@@ -27,7 +27,7 @@ export default async function (measure: Measure) {
   await reloadWithManyConversations(measure)
 }
 
-const controlPlane = { ...testControlPlane(), clearSession() {} } as unknown as ControlPlane
+const controlPlane = { ...testControlPlane(), clearSession() {}, async endSession() {} } as unknown as ControlPlane
 
 /** On a device that runs. */
 function createHandler(handlers: DeviceHandlers, options: Partial<AgentRuntimeDeviceCommandHandlerOptions> = {}) {

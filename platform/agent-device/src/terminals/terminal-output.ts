@@ -1,7 +1,10 @@
 /** What a terminal has printed, in numbered chunks: 1, 2, 3 … */
 export interface TerminalOutput {
   add(bytes: Uint8Array): void
-  /** What came after this chunk: as many chunks as fit, but always the first. */
+  /**
+   * What came after this chunk: as much as fits, but always the first. Small chunks come as one, under the number of
+   * the last: whoever reads anew after a day of typing would else get one for each letter.
+   */
   after(cursor: number, maxBytes: number): OutputPart
 }
 
@@ -62,10 +65,25 @@ export function createTerminalOutput(): TerminalOutput {
       const tooMany = wanted.findIndex(({ data }, index) => (bytes += data.length) > maxBytes && index > 0)
       const part = tooMany === -1 ? wanted : wanted.slice(0, tooMany)
       return {
-        chunks: part,
+        chunks: joined(part),
         nextCursor: part.at(-1)?.cursor ?? lastCursor,
         isBeginningGone: cursor + 1 < firstCursor,
       }
     },
   }
+}
+
+function joined(chunks: readonly OutputChunk[]): OutputChunk[] {
+  const groups: { chunks: OutputChunk[]; bytes: number }[] = []
+  for (const chunk of chunks) {
+    const group = groups.at(-1)
+    if (group && group.bytes + chunk.data.length <= MAX_CHUNK) {
+      group.chunks.push(chunk)
+      group.bytes += chunk.data.length
+    } else groups.push({ chunks: [chunk], bytes: chunk.data.length })
+  }
+  return groups.map((group) => ({
+    cursor: group.chunks.at(-1)!.cursor,
+    data: group.chunks.length === 1 ? group.chunks[0]!.data : Buffer.concat(group.chunks.map(({ data }) => data)),
+  }))
 }

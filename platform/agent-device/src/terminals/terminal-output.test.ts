@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { createTerminalOutput, MAX_CHUNK } from './terminal-output.ts'
+
+test('somebody who comes late gets what was read letter by letter in few chunks, and goes on from there', () => {
+  const output = createTerminalOutput()
+  const letters = MAX_CHUNK + 10
+  let cursor = 0
+  for (let letter = 0; letter < letters; letter += 1) {
+    output.add(Buffer.from('x'))
+    cursor = output.after(cursor, 1).nextCursor
+  }
+  const { chunks, nextCursor } = output.after(0, Infinity)
+  expect(chunks.map((chunk) => [chunk.cursor, chunk.data.length])).toEqual([
+    [MAX_CHUNK, MAX_CHUNK],
+    [letters, 10],
+  ])
+  expect([nextCursor, cursor]).toEqual([letters, letters])
+  // In the middle of what was joined.
+  expect(output.after(letters - 3, Infinity).chunks.map(({ data }) => data.length)).toEqual([3])
+})
