@@ -62,7 +62,12 @@ export async function loadGrowthView(port: GrowthPort): Promise<GrowthView> {
   )
   const [inspection, instincts, growthProfile, requests] = await Promise.all([
     inspecting,
-    optional(operation, 'agent-instincts', () => port.listAgentInstincts({ includeDisabled: false, limit: MOST_EXPERIENCES }), []),
+    optional(
+      operation,
+      'agent-instincts',
+      () => port.listAgentInstincts({ includeDisabled: false, limit: MOST_EXPERIENCES }),
+      [],
+    ),
     optional(operation, 'growth-profile', () => port.loadGrowthProfile(DEFAULT_AGENT_ID), null),
     inspecting.then(({ agentId }) => loadRequests(port, operation, agentId)),
   ])
