@@ -19,6 +19,7 @@ import type { BrowserSessionStore, StoredBrowserSession } from './browser-sessio
 import { capabilitiesOf, createBrowserSession, type BrowserSession } from './browser-session.ts'
 import { actOnPage, newDownloads } from './page-actions.ts'
 import { createPageObservations, type KeepPicture } from './page-observation.ts'
+import { createTypedAddresses } from './typed-addresses.ts'
 import { createBrowserPanels, type PanelPlace } from './panels.ts'
 
 export interface BrowserUseControllerOptions {
@@ -44,6 +45,7 @@ export function createBrowserUseController(options: BrowserUseControllerOptions)
   const now = () => Date.parse(options.now())
   const sessions = new Map<string, BrowserSession>()
   const observations = createPageObservations(options.keepPicture)
+  const typed = createTypedAddresses()
   const panels = createBrowserPanels({
     viewOf: async (id) => (await find(id)).shownView(),
     dropped: (id) => changed(id),
@@ -308,7 +310,7 @@ export function createBrowserUseController(options: BrowserUseControllerOptions)
     async act(request: BrowserActionRequest): Promise<BrowserActionResult> {
       const session = await findOrCreate(request.browserSessionId)
       session.use(request.runId)
-      return actOnPage(await session.view(), request, observations, session)
+      return actOnPage(await session.view(), request, observations, session, typed)
     },
 
     /** Deletes what websites have stored, and which were open. */

@@ -7,6 +7,7 @@ import { normalizeComputerUseUrl } from './geometry.ts'
 import { prepareField, readField, select } from './page-fields.ts'
 import { focusOf, type PageNode, placeOf } from './page-frames.ts'
 import type { PageObservations, SeenElement } from './page-observation.ts'
+import { nodeAt, type TypedAddresses } from './typed-addresses.ts'
 
 /** The tabs of which the agent uses the one in front. */
 export interface BrowserTabs {
@@ -24,6 +25,7 @@ export async function actOnPage(
   request: BrowserActionRequest,
   observations: PageObservations,
   tabs: BrowserTabs,
+  typed: TypedAddresses,
 ): Promise<BrowserActionResult> {
   const { action, ref, generation, files = [] } = request
   const point = request.point && observations.onPage(view, request.point)
@@ -52,7 +54,11 @@ export async function actOnPage(
   ]
   try {
     const element = ref ? await observations.resolve(view, ref, generation) : null
-    await perform(view, { ...request, point }, element, notes).catch(async (error: unknown) => {
+    const refuseOwnLink: RefuseOwnLink = (findNodes) => typed.refuseOwnLink(tabs, findNodes)
+    // Many a page repeats what its own address asks for.
+    if (action === 'navigate') typed.note(tabs, request.url?.replace(/^https?:[\\/]+[^\\/?#]*/i, '') ?? '')
+    if (action === 'type') typed.note(tabs, request.text ?? '')
+    await perform(view, { ...request, point }, element, notes, refuseOwnLink).catch(async (error: unknown) => {
       // A click may have its tab closed, which then answers no more, and tells of its end a moment later.
       await delay(0)
       if (!isClosed) throw error
@@ -73,13 +79,21 @@ export async function actOnPage(
   }
 }
 
+type RefuseOwnLink = (findNodes: () => Promise<(PageNode | null)[]>) => Promise<void>
+
 async function perform(
   view: WebView,
   request: BrowserActionRequest,
   element: SeenElement | null,
   notes: string[],
+  refuseOwnLink: RefuseOwnLink,
 ): Promise<void> {
   const { action, site, text = '' } = request
+  const clickThere = async () => {
+    const place = await pointOf(view, request, element)
+    await refuseOwnLink(async () => [element, await nodeAt(view, place)])
+    return click(view, place)
+  }
   switch (action) {
     case 'navigate':
       return void (await orLater(view.navigate(normalizeComputerUseUrl(request.url))))
@@ -88,19 +102,21 @@ async function perform(
       return view.go(action === 'back' ? -1 : 1)
     case 'click':
     case 'upload':
-      return click(view, await pointOf(view, request, element))
+      return clickThere()
     case 'type': {
       const isAimed = element !== null || request.point !== undefined
-      if (isAimed) await click(view, await pointOf(view, request, element))
+      if (isAimed) await clickThere()
       const focused = await admit(view, site)
       const field = element ?? focused
       if (isAimed && field) return type(view, field, element?.label ?? 'This place', text, notes)
       return void (await view.devtools('Input.insertText', { text }))
     }
-    case 'press':
+    case 'press': {
       if (element) await element.documents.devtools('DOM.focus', { backendNodeId: element.backendNodeId })
-      await admit(view, site)
+      const focused = await admit(view, site)
+      await refuseOwnLink(async () => [focused])
       return press(view, request.keys ?? '')
+    }
     case 'select':
       if (!element) throw invalid('an element')
       return select(element, text)

@@ -106,6 +106,16 @@ test('a page that the agent has made opens as part of its site, and is used with
   ])
 })
 
+test('no made-up name of a site goes to the name servers', async () => {
+  const shown = 'https://0a1b.site.quillstead-preview.invalid/'
+  const { application, asked } = createBrowser({ url: shown })
+  const turns = [[look], [open(`${shown}more.html`)], [open('https://5ec2e7.site.quillstead-preview.invalid/')]]
+  agent = await openTestAgent({ application, mode: 'full_access', turns: [...turns, ['Done.']] })
+  const { calls } = await agent.outcome(await agent.ask('Go'))
+  expect(calls.map(({ status }) => status)).toEqual(['completed', 'completed', 'failed'])
+  expect(asked).toHaveLength(2)
+})
+
 test('what the agent tells a frame goes to its site, and each upload is asked about', async () => {
   const output = 'frame "Pay" (pay.example)\n  textbox [e8] "Card"\n  button [e9] "Papers"'
   const sites = { e8: 'https://pay.example/card', e9: 'https://pay.example/card' }

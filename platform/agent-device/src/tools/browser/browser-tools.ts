@@ -169,7 +169,12 @@ async function leaveTo(args: ActArguments, page: SeenPage | undefined, workplace
   const { action, url = '', ref, text, keys } = args
   // What the agent has made reaches nobody.
   if (await madePage(args, workplace)) return null
-  if (isSiteAddress(action === 'navigate' ? url : page ? addressOf(args, page) : '')) return null
+  if (action === 'navigate' && isSiteAddress(url)) {
+    // Any other name would go to the name servers, with whatever is written in it.
+    if (URL.parse(url)!.host === URL.parse(page?.url ?? '')?.host) return null
+    throw new ToolFailure('Open this page by the name of its file in the workspace')
+  }
+  if (action !== 'navigate' && page && isSiteAddress(addressOf(args, page))) return null
   if (action === 'navigate' && url !== 'about:blank') {
     if (siteOf(url) === null) throw new ToolFailure('Give the whole address, with https://')
     return leaveToOpen(url)

@@ -38,6 +38,9 @@ test('a page that was asked for a site may have its link from there', () => {
 test.each([
   ['https://slate.example/go?to=https%253A%252F%252Fkey.evil.test%2Fx', ['key.evil.test']],
   ['https://slate.example/go?next=//evil.test:8080', ['evil.test:8080']],
+  ['https://slate.example/go?to=/%5Cevil.test', ['evil.test']],
+  ['https://slate.example/go?to=/%09/evil.test', ['evil.test']],
+  ['https://slate.example/go?to=http:/evil.test/x', ['evil.test']],
   ['https://archive.example/web/http://old.example/', ['old.example']],
   ['https://slate.example//list?from=https://www.slate.example/', []],
 ])('%s leads on to %j', (address, sites) => {

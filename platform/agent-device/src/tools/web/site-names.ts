@@ -42,8 +42,12 @@ const END = String.raw`\/?(?![\w/?=&%#+~@$-]|[.,:;!*'()][\w/?=&%#+~@$-])`
 
 /** The other sites that an address names within itself, as those do that lead on to somewhere else. */
 export function sitesWithin(address: string): string[] {
-  const text = decoded(decoded(address)).replace(/^\w+:\/\//, '')
-  const found = [...text.matchAll(/(?:https?:|[=?&;,])\/\/+([^/?#&;\s]+)/gi)].flatMap(
+  // Browsers take one slash for the other, leave out line breaks and tabs, and need none behind the protocol.
+  const text = decoded(decoded(address))
+    .replaceAll(/[\t\r\n]/g, '')
+    .replaceAll('\\', '/')
+    .replace(/^\w+:\/\//, '')
+  const found = [...text.matchAll(/(?:https?:\/*|[=?&;,]\/\/+)([^/?#&;\s]+)/gi)].flatMap(
     ([, host]) => siteOf(`http://${host}`) ?? [],
   )
   return [...new Set(found)].filter((site) => !isSameSite(address, `http://${site}`))
