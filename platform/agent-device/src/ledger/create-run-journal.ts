@@ -4,7 +4,7 @@ import { type ContentRef, ErrorCode } from '@quillstead/agent-protocol/common'
 import { MessageRole } from '@quillstead/agent-protocol/conversation_records'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
 import { RunStatus, SubmitMessageCommandSchema, ToolInvocationStatus } from '@quillstead/agent-protocol/runtime'
-import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
+import { timestampFromMs, timestampMs } from '@quillstead/agent-protocol/timestamp'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import { isChannelMediaType } from '@quillstead/types/channel-messages'
 import type { ContentStore } from '../content/content-store.ts'
@@ -79,6 +79,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
       return {
         seq: run.first_seq,
         messageId: run.message,
+        writtenAt: undefined,
         speaker: undefined,
         content,
         attachments: [],
@@ -87,10 +88,12 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
       }
     }
     const { seq, message } = reader.userMessage(run)
-    const { messageId, participantId, contentRef, attachmentRefs, requestedSkillRefs, presentationTemplate } = message
+    const { messageId, committedAt, participantId, contentRef, attachmentRefs } = message
+    const { requestedSkillRefs, presentationTemplate } = message
     return {
       seq: Number(seq),
       messageId: messageId!.value,
+      writtenAt: committedAt && new Date(timestampMs(committedAt)),
       speaker: speakerOf(run, participantId!.value),
       content: contentRef!,
       attachments: attachmentRefs,
@@ -202,6 +205,16 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
       const root = rootOf(store, run)
       if (root.id !== runId) yield sheetOf(root)
       for (const earlier of earlierRuns(root)) yield sheetOf(earlier)
+    },
+
+    *messagesBefore(runId, earlierId) {
+      const runs = [ledger.run(runId)!, ...earlierRuns(ledger.run(runId)!)]
+      const before = runs
+        .slice(runs.findIndex(({ id }) => id === earlierId) + 1)
+        .filter(({ kind }) => kind === 'answer')
+      for (let isLatest = true; before.length > 0; isLatest = !isLatest) {
+        yield messageOf(isLatest ? before.shift()! : before.pop()!)
+      }
     },
 
     runAt(runId, seq) {

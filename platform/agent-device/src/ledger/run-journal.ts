@@ -25,6 +25,11 @@ export interface RunJournal {
   earlier(runId: string): Iterable<RunSheet>
   /** The run, the one that it works for as a sub-agent, and what came before that: all that the user has to do with. */
   upTo(runId: string): IteratorObject<RunSheet>
+  /**
+   * What people have written before one of the runs that this one has to know of: the latest, the first, the one before
+   * the latest and so on, for whoever hasn't room for all.
+   */
+  messagesBefore(runId: string, earlierId: string): Iterable<RunSheet['message']>
   /** The run that a record belongs to, if it is this one or among the earlier. */
   runAt(runId: string, seq: number): RunSheet | undefined
   /** Lets the agent work on something that no message asks for. Answers the run's id. */
@@ -124,6 +129,8 @@ export interface RunSheet {
     /** Where it stands in the conversation. */
     seq: number
     messageId: string
+    /** Missing where nobody has written it. */
+    writtenAt: Date | undefined
     /** Where several people write. The name is missing for the owner of the conversation. */
     speaker: { member?: string } | undefined
     content: ContentRef

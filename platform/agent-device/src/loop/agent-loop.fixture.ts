@@ -237,6 +237,11 @@ export async function openTestAgent(
   return agent
 }
 
+/** What models hear of a message, without the time at which it was written. */
+export function undated(told: unknown): string {
+  return String(told).replace(/(?:\n\n|\\n\\n)\[Written on [^\]]*\]/g, '')
+}
+
 export function routeTo({ baseUrl: base_url }: TestModelProvider, api_format: ApiFormat, part: object = {}) {
   return {
     route_kind: 'device_direct',

@@ -97,6 +97,29 @@ test('a model whose window is known is never asked too much', async () => {
   expect(await knownCodes()).toBe('I know: code alpha is 1234')
 }, 60_000)
 
+test('what the user has written lasts word for word, whatever a small model notes, until it is taken back', async () => {
+  agent = await openTestAgent({
+    window: () => ({ tokens: 8000 }),
+    turns: (request) => [isSummary(request) ? '## Story\nIt goes well.' : 'Noted.'],
+  })
+  const { chat, device, provider } = agent
+  const rule = 'Do not touch chapter-077 before tomorrow.'
+  await agent.ask(`Bring all chapters into one style. ${rule}`)
+  await talk(30)
+  const lines = told(provider.requests.at(-1)!)
+    .split('\n')
+    .filter((line) => line.includes(rule))
+  expect(lines).toEqual([expect.stringMatching(/^\(id \d+, \w+, \d+ \w+ \d{4} at \d\d:\d\d\) Bring all/)])
+  // Whoever takes notes knows the day, too.
+  expect(told(provider.requests.find(isSummary)!)).toMatch(/Bring all.*\n+\[Written on /)
+  await agent.restart()
+  await talk(1)
+  expect(told(provider.requests.at(-1)!)).toContain(rule)
+  await chat.takeBack((await projectionOf(device.port, chat.id)).messages[0]!.message_id)
+  await talk(1)
+  expect(told(provider.requests.at(-1)!)).not.toContain(rule)
+}, 60_000)
+
 test('a server that forgets the beginning in silence is found out', async () => {
   const window: TestWindow = { tokens: SMALL, isSilent: true }
   agent = await openTestAgent({ window: () => window, turns: remembering })
@@ -134,11 +157,11 @@ test('what tools remind of is told afresh after the notes, and only then', async
 test('a model with a larger window gets the originals again', async () => {
   const window = (model: string) => ({ tokens: model === 'large' ? 100_000 : SMALL })
   agent = await openTestAgent({ window, turns: remembering })
-  await agent.ask('Once upon a time')
+  const answers = () => told(agent.provider.requests.at(-1)!).split('Noted.').length - 1
   await talk(60)
-  expect(told(agent.provider.requests.at(-1)!)).not.toContain('Once upon a time')
+  expect(answers()).toBeLessThan(30)
   await agent.ask('And now?', { model_selection: routeTo(agent.provider, 'openai', { model_id: 'large' }) })
-  expect(told(agent.provider.requests.at(-1)!)).toContain('Once upon a time')
+  expect(answers()).toBe(60)
 }, 60_000)
 
 test('one long answer is condensed while it goes on', async () => {

@@ -17,7 +17,7 @@ import {
   SHARE_OF_NOTES,
   type Summary,
   SUMMARY_INSTRUCTIONS,
-  tellSummary,
+  tellPast,
 } from './summary.ts'
 import { add, sizeOfRun, sizeOfTelling, type Telling, type ToldRun } from './told-run.ts'
 
@@ -108,13 +108,19 @@ export function createCondensing(journal: RunJournal, askAside: AskAside): Conde
       const { endOf } = part.at(-1)!
       if (endOf === null) continue
       const place = telling.runs.findIndex(({ runId }) => runId === endOf)
-      replaceBeginning(telling, summary, telling.runs.slice(place + 1), room)
+      replaceBeginning(order, summary, telling.runs.slice(place + 1))
       keepSummary(journal, sheet, endOf, { ...summary, rounds: null })
     }
     if (isWhole) return
     const { runId, leftOutRounds, rounds } = old.at(-1)!
-    replaceBeginning(telling, summary!, rest, room)
+    replaceBeginning(order, summary!, rest)
     keepSummary(journal, sheet, runId, { ...summary!, rounds: leftOutRounds + rounds.length })
+  }
+
+  function replaceBeginning({ sheet, telling, room }: CondenseOrder, summary: Summary, runs: ToldRun[]): void {
+    const past = { runId: sheet.runId, toldFrom: runs[0]!.runId, maxBytes: room.maxBytes }
+    const notes = tellPast(journal, summary, past)
+    Object.assign(telling, { summary, notes, runs, reminders: null } satisfies Partial<Telling>)
   }
 
   async function ask(
@@ -147,11 +153,6 @@ export function createCondensing(journal: RunJournal, askAside: AskAside): Conde
     }
     if (size() > free()) throw tooLong(room)
   }
-}
-
-function replaceBeginning(telling: Telling, summary: Summary, runs: ToldRun[], room: ModelRoom): void {
-  const notes = tellSummary(summary, room.maxBytes * SHARE_OF_NOTES)
-  Object.assign(telling, { summary, notes, runs, reminders: null } satisfies Partial<Telling>)
 }
 
 /** All that stands before the first thing that is left counts as summed up. */

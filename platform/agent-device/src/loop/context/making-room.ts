@@ -1,6 +1,6 @@
 import { shortened } from './shortened.ts'
-import { restIn } from './told-message.ts'
 import { add, sizeOfMessage, sizeOfRound, type ToldRun } from './told-run.ts'
+import { restIn } from './users-words.ts'
 
 /** So much tells what an earlier text or result was about. */
 const SHORT_BYTES = 2000

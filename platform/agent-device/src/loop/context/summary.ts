@@ -1,5 +1,6 @@
 import { CHAT_SUMMARY_NOTE, type RunJournal, type RunSheet, SUMMARY_NOTE } from '../../ledger/run-journal.ts'
 import { shortened } from './shortened.ts'
+import { earlierWords } from './users-words.ts'
 
 /** What stands for the beginning of a conversation that has become too long. */
 export interface Summary {
@@ -98,11 +99,22 @@ function itemsOf(list = ''): string[] {
     .filter((item) => item !== '' && !/^(none|nothing|n\/a)\.?$/i.test(item))
 }
 
-/** In the words of the model that goes on with it, within so many bytes. */
-export function tellSummary(summary: Summary, maxBytes: number): string {
+/** What a model that takes so much hears before the first run that is still told. */
+export function tellPast(
+  journal: RunJournal,
+  summary: Summary,
+  { runId, toldFrom, maxBytes }: { runId: string; toldFrom: string; maxBytes: number },
+): string {
+  const notesBytes = maxBytes * SHARE_OF_NOTES
+  return tellSummary(summary, notesBytes, earlierWords(journal, runId, toldFrom, notesBytes / 2))
+}
+
+/** In the words of the model that goes on with it, within so many bytes, and beside those of the user. */
+export function tellSummary(summary: Summary, maxBytes: number, usersWords: readonly string[] = []): string {
   const facts = factsWithin(summary, maxBytes).map(([, fact]) => `- ${fact}`)
   return [
     '[The conversation has become too long to be told whole. These are the notes on all that came before.',
+    ...(usersWords.length > 0 ? ['The user has written, word for word:', ...usersWords] : []),
     ...(facts.length > 0 ? ['Facts:', ...facts] : []),
     'What has happened:',
     `${shortened({ text: summary.story, rest: '' }, maxBytes / 2)}]`,

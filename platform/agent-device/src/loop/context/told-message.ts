@@ -1,7 +1,6 @@
 import type { AttachmentRef } from '@quillstead/agent-protocol/conversation_records'
 import { documentKindOf } from '../../attachments/document.ts'
 import type { KeptTexts } from '../../attachments/kept-texts.ts'
-import { readMessage } from '../../content/user-words.ts'
 import type { Experiences } from '../../learning/experiences.ts'
 import type { RunJournal, RunSheet } from '../../ledger/run-journal.ts'
 import type { TellTemplate } from '../../presentations/told-template.ts'
@@ -11,6 +10,7 @@ import { noteAttachments } from '../../tools/attachments/attachment-tools.ts'
 import { noteGuide } from '../../tools/presentations/presentation-guide.ts'
 import { textIn } from '../../tools/files/text-file.ts'
 import type { ToldPart, ToldPicture } from './told-run.ts'
+import { momentOf, restIn, wordsIn } from './users-words.ts'
 
 /** What the user has sent, with as much of the attachments as the model can take in. */
 export type TellMessage = (sheet: RunSheet, eyes: Eyes) => Promise<ToldPart[]>
@@ -83,15 +83,13 @@ export function createMessageTeller(
 
   return async (sheet, eyes) => {
     const { conversationId, message } = sheet
-    const { seq, attachments, skillRefs, template } = message
+    const { seq, writtenAt, attachments, skillRefs, template } = message
     const ids = attachments.map(({ contentRef }) => contentRef!.contentId!.value)
     if (ids.length > 0) noteAttachments(journal, conversationId, seq, ids)
     const parts: ToldPart[] = []
     for (const attachment of attachments) parts.push(...(await tellAttachment(attachment, eyes)))
-    const { text: said, writer } = readMessage(journal, message.content)
-    const text = writer?.isInGroup
-      ? `${writer.name} has written in the group:\n${said}`
-      : spokenBy(message.speaker, said)
+    const text = wordsIn(journal, message)
+    const day = writtenAt ? [words(`[Written on ${momentOf(writtenAt)}]`)] : []
     const notes = eyes.isForOthers ? '' : experiences.below(sheet)
     const asides = notes === '' ? [] : [{ ...words(notes), isAside: true }]
     const wanted = (eyes.isForOthers ? [] : skillRefs).map((skillRef) => ({
@@ -103,28 +101,17 @@ export function createMessageTeller(
     if (template && tellTemplate)
       wanted.push({ text: await tellTemplate(template, eyes.signal), rest: '', isAside: true })
     // Providers refuse empty texts.
-    if (text.trim() === '') return [...wanted, ...(parts.length > 0 ? parts : [words('…')]), ...asides]
-    return [...wanted, { text, rest: restIn(seq) }, ...parts, ...asides]
+    if (text.trim() === '') return [...wanted, ...(parts.length > 0 ? parts : [words('…')]), ...asides, ...day]
+    return [...wanted, { text, rest: restIn(seq) }, ...parts, ...asides, ...day]
   }
 }
 
 const REST =
   'All of it is read by conversation_attachment_read, and conversation_attachment_search finds what stands in it.'
 
-/** Where several people write, the model knows whose words these are. Names are their own choice. */
-function spokenBy(speaker: RunSheet['message']['speaker'], said: string): string {
-  if (!speaker || said.trim() === '') return said
-  const name = speaker.member?.replace(/[\s“”]+/g, ' ').trim()
-  return `${name === undefined ? 'The owner of the project' : `The member “${name}”`} has written:\n${said}`
-}
-
 /** Never long. */
 function words(text: string): ToldPart {
   return { text, rest: '' }
-}
-
-export function restIn(seq: number): string {
-  return `The whole is read by context_read, id ${seq}.`
 }
 
 function beginningOf(text: string): string {

@@ -6,7 +6,7 @@ import type { ToolWords } from '../../tools/tool.ts'
 import type { ModelReply } from '../providers/model-format.ts'
 import { repetitionsIn } from '../repetitions.ts'
 import { tellResult } from '../tool-results.ts'
-import { keptSummary, SHARE_OF_NOTES, type Summary, tellSummary } from './summary.ts'
+import { keptSummary, type Summary, tellPast } from './summary.ts'
 import type { Eyes, TellMessage } from './told-message.ts'
 import { sizeOfRun, type Telling, type ToldPart, type ToldRound, type ToldRun } from './told-run.ts'
 
@@ -144,7 +144,8 @@ export function createTranscript(
       }
     }
     const { summary, runs: told } = beginning && bytes > room ? beginning : { summary: null, runs }
-    const notes = summary ? tellSummary(summary, listener.maxBytes * SHARE_OF_NOTES) : ''
+    const { maxBytes } = listener
+    const notes = summary ? tellPast(journal, summary, { runId: sheet.runId, toldFrom: told[0]!.runId, maxBytes }) : ''
     return { summary, notes, reminders: null, runs: told, cutUntil: null, counted: null }
   }
 
