@@ -4,7 +4,7 @@ import { breakOff, call, hold, refuse, runOut, think, type Turn } from '@quillst
 import { afterEach, expect, test, vi } from 'vitest'
 import { emptyPicture } from '../attachments/documents.fixture.ts'
 import { projectionOf } from '../conversations.fixture.ts'
-import { MARKED_KEY, openTestAgent, routeTo, type TestAgent } from './agent-loop.fixture.ts'
+import { MARKED_KEY, openTestAgent, routeTo, type TestAgent, undated } from './agent-loop.fixture.ts'
 
 const SCHEMA = { schema_version: 'quillstead.product.agent.v1' }
 
@@ -234,7 +234,7 @@ test.each<[string, Turn, object]>([
   ['an answer that is too long', ['Very ', runOut()], { code: 'model_response_invalid', retryable: false }],
   ['a provider that is busy for long', [refuse(503, '', { 'retry-after': '999' })], { code: 'dependency_unavailable' }],
 ])('%s ends the run with a sentence for the user', async (_, turn, failure) => {
-  agent = await openTestAgent({ turns: [turn, turn] })
+  agent = await openTestAgent({ turns: () => turn })
   const run = await agent.ask('Hello')
   const outcome = await agent.outcome(run)
   const sentence = { safe_message: expect.stringMatching(/\w+ \w+/) }
@@ -322,11 +322,36 @@ test('a vault that can’t be written says nothing of the key', async () => {
   expect(failure).toMatchObject({ safe_message: expect.stringContaining('disk is full') })
 })
 
+test.each(FORMATS)('%s: an answer that reaches its length goes on in the same message', async (format) => {
+  const turns: Turn[] = [
+    ['One, two, th', runOut()],
+    [think('Hm'), 'ree, four', runOut()],
+    [', five.'],
+    ['You’re welcome.'],
+  ]
+  agent = await openTestAgent({ format, turns })
+  const run = await agent.ask('Count')
+  expect(await agent.outcome(run)).toMatchObject({ status: 'completed', said: ['One, two, three, four, five.'] })
+  expect(await agent.outcome(await agent.ask('Thanks'))).toMatchObject({ said: ['You’re welcome.'] })
+})
+
+test('anthropic: after many calls at once the provider still finds what it knows', async () => {
+  agent = await openTestAgent({
+    format: 'anthropic',
+    turns: [Array.from({ length: 25 }, (_, index) => call('list_directory', { path: `${index}` }))],
+  })
+  await agent.ask('Look everywhere')
+  const marks = agent.provider.requests.map(({ body }) =>
+    body.messages.flatMap(({ content }, index) => (JSON.stringify(content).includes('cache_control') ? index : [])),
+  )
+  expect(marks).toEqual([[0], [0, 2]])
+})
+
 test('after an answer that failed before its first word, user and model still take turns', async () => {
   agent = await openTestAgent({ turns: [[refuse(404)], ['Hello.'], [refuse(404)], [refuse(404)]] })
   for (const text of ['One', 'Two', 'Three', 'Four', 'Five']) await agent.ask(text)
   const told = agent.provider.requests.at(-1)!.body.messages.slice(1)
-  expect(told.map(({ role, content }) => [role, content])).toEqual([
+  expect(told.map(({ role, content }) => [role, undated(content)])).toEqual([
     ['user', 'One\n\nTwo'],
     ['assistant', 'Hello.'],
     ['user', 'Three\n\nFour\n\nFive'],

@@ -18,7 +18,7 @@ import { detailsOf } from './providers/refusals.ts'
 import { MAX_REPETITIONS, repetitionsIn } from './repetitions.ts'
 import { runErrorOf } from './run-errors.ts'
 import type { RunPlaces } from './run-places.ts'
-import { createSideCalls, invocationOf, usageOf } from './side-calls.ts'
+import { createSideCalls, type Invocation, invocationOf, usageOf } from './side-calls.ts'
 import { createSpeech, type Speech } from './speech.ts'
 import { isShortened } from '../tools/context-read.ts'
 import type { ShowPictures } from './tool-pictures.ts'
@@ -39,6 +39,8 @@ export interface ModelRoundDependencies {
  */
 export type ModelRound = (sheet: RunSheet, signal: AbortSignal) => Promise<boolean>
 
+/** Of one answer. Some models never come to an end. */
+const MAX_CONTINUATIONS = 3
 /** Somebody has to look after an agent that never comes to an end. */
 const MAX_TOOL_CALLS = 500
 
@@ -120,6 +122,38 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     }
   }
 
+  /** An answer that has reached its length goes on in the same message. */
+  async function askToTheEnd(
+    sheet: RunSheet,
+    route: DeviceDirectModelRoute,
+    { speech, first }: { speech: Speech; first: Invocation },
+    signal: AbortSignal,
+  ) {
+    let invocation = first
+    for (let continuations = 0; ; continuations += 1) {
+      journal.append(sheet.runId, { case: 'modelInvocationStarted', value: invocation })
+      const answer = await ask(sheet, route, speech, signal)
+      signal.throwIfAborted()
+      const { reply } = answer
+      const isHalf = reply.isCutOff && reply.calls.length === 0 && reply.text.trim() !== ''
+      if (!isHalf || continuations === MAX_CONTINUATIONS)
+        return { ...answer, invocation, isContinued: continuations > 0 }
+      journal.together(() => keepReply(sheet, route, { speech, invocation, reply }))
+      speech.goOn()
+      invocation = invocationOf(route)
+    }
+  }
+
+  function keepReply(
+    { runId }: RunSheet,
+    route: DeviceDirectModelRoute,
+    { speech, invocation, reply }: { speech: Speech; invocation: Invocation; reply: ModelReply },
+  ): void {
+    const { text, calls, original } = reply
+    journal.append(runId, usageOf(invocation, route, reply))
+    transcript.addRound(runId, { messageId: speech.messageId, model: modelOf(route), text, calls, original })
+  }
+
   /** Null when nothing speaks for another try. */
   function pauseBeforeRepeat(
     { runId, toolCalls, isUnattended }: RunSheet,
@@ -169,12 +203,11 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     if (toolCalls.length >= MAX_TOOL_CALLS) {
       throw new DeviceFailure('QUOTA_EXCEEDED', RUN_REASONS.manySteps)
     }
-    const invocation = invocationOf(route)
-    const speech = createSpeech(journal, sheet, invocation.invocationId.value)
-    journal.append(runId, { case: 'modelInvocationStarted', value: invocation })
-    let answer: Awaited<ReturnType<typeof ask>>
+    const first = invocationOf(route)
+    const speech = createSpeech(journal, sheet, first.invocationId.value)
+    let answer: Awaited<ReturnType<typeof askToTheEnd>>
     try {
-      answer = await ask(sheet, route, speech, signal)
+      answer = await askToTheEnd(sheet, route, { speech, first }, signal)
     } catch (error) {
       if (!signal.aborted) {
         await places.settle(sheet)
@@ -182,10 +215,9 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
       }
       throw error
     }
-    signal.throwIfAborted()
 
-    const { reply, offered } = answer
-    const { text, calls, original, isCutOff, ending, toolRefusal } = reply
+    const { reply, offered, invocation, isContinued } = answer
+    const { text, calls, isCutOff, ending, toolRefusal } = reply
     const keysByName = new Map(offered.map(({ name, key }) => [name, key]))
     const wantsTools = calls.length > 0
     if (!wantsTools) {
@@ -194,13 +226,12 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
     }
     const isForbidden = FORBIDDEN.test(ending)
     // After its tools have worked, a model may have nothing to add.
-    const isAnswer = !isCutOff && !isForbidden && (text.trim() !== '' || toolCalls.length > 0)
+    const isAnswer = !isCutOff && !isForbidden && (text.trim() !== '' || toolCalls.length > 0 || isContinued)
     journal.together(() => {
       const note = toolRefusal === undefined ? '' : noteOnMissingTools(journal, sheet, modelOf(route), toolRefusal)
       if (note !== '') speech.say({ kind: 'text', text: note })
       speech.end()
-      journal.append(runId, usageOf(invocation, route, reply))
-      transcript.addRound(runId, { messageId: speech.messageId, model: modelOf(route), text, calls, original })
+      keepReply(sheet, route, { speech, invocation, reply })
       if (wantsTools) {
         journal.commitMessage(runId, speech.messageId)
         const events = calls.map((call, place) =>

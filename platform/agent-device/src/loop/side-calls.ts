@@ -31,7 +31,7 @@ export function createSideCalls(journal: RunJournal, models: ModelCalls): AskAsi
   }
 }
 
-type Invocation = ReturnType<typeof invocationOf>
+export type Invocation = ReturnType<typeof invocationOf>
 
 export function invocationOf(route: DeviceDirectModelRoute) {
   return { invocationId: { value: randomUUID() }, modelRouteRef: routeRefOf(route) }

@@ -10,6 +10,8 @@ export interface Speech {
   say(part: ReplyPart): void
   /** Whether the user has read something that can't be taken back. */
   hasText(): boolean
+  /** What was said stands, and the next answer goes on with it. */
+  goOn(): void
   end(): void
   /** Of the call at this place in the answer. */
   invocationId(call: number): string
@@ -39,6 +41,7 @@ export function createSpeech(journal: RunJournal, { runId, features }: RunSheet,
       hasText ||= kind === 'text'
     },
     hasText: () => hasText || notes.hasShown(),
+    goOn: () => void (hasText = false),
     end() {
       output?.writer.end()
       notes.finish()
