@@ -360,5 +360,23 @@ function sampleNotices(say: Say, user: Partial<ConversationEntry>): Conversation
       runRecovery: { action: 'retry_dependency', code: 'unauthenticated' },
       text: say('The guest list is half done.', '宾客名单完成了一半。'),
     }),
+    previewEntry('pauses', 'message', -45, {
+      runId: RunId('third'),
+      runStatus: 'waiting',
+      runWaitReason: 'retry_backoff',
+      runRetry: {
+        nextAttempt: 2,
+        retryAt: new Date(2026, 5, 12, 14, 32, 5).getTime(),
+        failure: {
+          ...failure,
+          code: 'dependency_unavailable',
+          safeMessage: 'The model provider can’t answer at the moment. It says: “Rate limit reached”',
+          ledgerRecordId: 'record-2',
+          correlationId: 'run-3',
+          conversationSequence: '2',
+        },
+      },
+      text: say('The menu comes next.', '接下来是菜单。'),
+    }),
   ]
 }

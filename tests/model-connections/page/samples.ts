@@ -63,6 +63,11 @@ export function settingsRows(): ModelProviderRow[] {
       validation,
     }),
     endpointRow('attic', [], { name: 'Attic server', credential_status: refused }),
+    endpointRow('loft', [], {
+      name: 'Loft server',
+      validation: { ...validation, status: 'limited', answer: 'HTTP 500 “No disk left for models”' },
+      notice_code: 'validation_limited',
+    }),
     endpointRow('cellar', [sampleModel('Gable 4B')], { name: 'Cellar server', availability: 'unreachable' }),
     endpointRow('shed', [], { name: 'Shed server', availability: 'disabled', enabled: false }),
     providerRow('birch', [], { name: 'Birch', availability: 'credential_required', credential_status: key }),
