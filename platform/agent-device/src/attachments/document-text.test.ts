@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { documentText } from './document-text.ts'
 import { documentKindOf } from './document.ts'
-import { pdf, presentation, wordDocument, workbook } from './documents.fixture.ts'
+import { pdf, pdfWithFields, presentation, wordDocument, workbook } from './documents.fixture.ts'
 
 test('a Word document gives its headings, texts and tables, and what stands at its foot', async () => {
   const document = wordDocument('#The trip', 'We leave  &amp; come back.', '|Rome|3 days', '')
@@ -52,6 +52,21 @@ test('a PDF gives its text page by page', async () => {
   expect(extent).toBe('200 pages')
   // As scanners make them.
   await expect(documentText(pdf('', ''), 'pdf')).rejects.toThrow('no text')
+})
+
+test('a PDF tells what was entered in its forms', async () => {
+  const field = (type: string, more: string): string => `<</Subtype/Widget/FT/${type}/Rect[0 0 9 9]${more}>>`
+  const fields = [
+    field('Tx', '/T(name)/TU(Your name)/V(Ada\r\nLovelace)'),
+    field('Tx', '/T(empty)/V()'),
+    field('Tx', '/T(secret)/V(1234)/Ff 8192'),
+    field('Ch', '/T(town)/V(b)/Opt[[(a)(Rome)][(b)(Berlin)]]/Ff 131072'),
+    field('Btn', '/T(news)/V/Yes/AS/Yes/AP<</N<</Yes null/Off null>>>>'),
+    field('Btn', '/T(letters)/V/Off/AS/Off/AP<</N<</Yes null/Off null>>>>'),
+    '<</Subtype/FreeText/Rect[0 0 9 9]/Contents(Signed in Rome)>>',
+  ]
+  const { text } = await documentText(pdfWithFields(fields.join(''), ''), 'pdf')
+  expect(text).toBe('--- Page 1 ---\n[Filled in]\nSigned in Rome\nYour name: Ada\nLovelace\ntown: Berlin\nnews: Yes\n')
 })
 
 test.each(['pdf', 'word', 'sheet', 'slides'] as const)(

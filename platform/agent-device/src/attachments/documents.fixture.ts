@@ -67,6 +67,11 @@ export function presentation(first: string, notes: string, second: string): Uint
 
 /** Of short lines. */
 export function pdf(...pages: string[]): Uint8Array {
+  return pdfWithFields('', ...pages)
+}
+
+/** The fields lie upon each page, as the format has them. */
+export function pdfWithFields(fields: string, ...pages: string[]): Uint8Array {
   const objects = [
     '<</Type/Catalog/Pages 2 0 R>>',
     `<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, index) => `${4 + index * 2} 0 R`).join(' ')}]>>`,
@@ -75,7 +80,7 @@ export function pdf(...pages: string[]): Uint8Array {
       const lines = text.split('\n').map((line) => `(${line}) Tj T*`)
       const content = `BT /F1 12 Tf 14 TL 72 720 Td ${lines.join(' ')} ET`
       return [
-        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Resources<</Font<</F1 3 0 R>>>>/Contents ${5 + index * 2} 0 R>>`,
+        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Resources<</Font<</F1 3 0 R>>>>/Contents ${5 + index * 2} 0 R/Annots[${fields}]>>`,
         `<</Length ${content.length}>>stream\n${content}\nendstream`,
       ]
     }),

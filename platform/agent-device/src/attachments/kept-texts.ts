@@ -84,7 +84,8 @@ export function createKeptTexts(
 
   return {
     async document(bytes, kind, signal) {
-      const reading = readOnce(bytes, 'text', { document: kind })
+      // What older versions kept of a PDF lacks the entries of its forms.
+      const reading = readOnce(bytes, kind === 'pdf' ? 'pdf-text' : 'text', { document: kind })
       const { error, content, extent = '' } = await unlessAborted(signal, reading)
       if (error !== undefined) return { error }
       return { text: content ? Buffer.from(await read(content)).toString() : '', extent }
