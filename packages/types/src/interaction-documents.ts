@@ -77,6 +77,8 @@ export interface LastingLeaveDocument {
   for: LastingLeaveSubject
   /** Of what it counts for: the first words of commands, a folder, a site, or tools. */
   names: readonly string[]
+  /** It counts for all runs of the automation that asks, in place of the conversation. */
+  in_automation?: boolean
 }
 
 /**

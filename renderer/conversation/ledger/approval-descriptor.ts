@@ -80,10 +80,10 @@ function leaveAskedBy(descriptor: Untested<ApprovalDescriptorDocument>): AskedLe
 
 /** Whoever can't tell what a "yes" counts for offers it in general words. */
 function lastingOf(value: unknown): LastingLeaveDocument | null {
-  const { for: subject, names } = recordOf(value) ?? {}
+  const { for: subject, names, in_automation } = recordOf(value) ?? {}
   const known = LASTING_LEAVE_SUBJECTS.find((each) => each === subject)
   if (!known || !Array.isArray(names) || !names.every((name) => typeof name === 'string')) return null
-  return { for: known, names }
+  return { for: known, names, ...(in_automation === true && { in_automation }) }
 }
 
 /** What the model says that a command is for, if it fits into a line. */

@@ -120,6 +120,8 @@ export function createAutomationStore({ store, now }: Ledger, occurrences: Occur
         automations.require(id)
         takeBackOccurrences(store, id, now())
         store.run('DELETE FROM automation WHERE id = ?', id)
+        // Such as what the user has allowed it.
+        store.run('DELETE FROM note WHERE owner = ?', id)
       }),
 
     runNow: (id) =>

@@ -16,7 +16,7 @@ import type { Outputs } from './outputs.ts'
 import type { OutputWriter, RunJournal, RunKind, RunSheet, RunState, ToolCallSheet } from './run-journal.ts'
 import type { RunReader } from './run-reader.ts'
 import type { RunSchedule } from './run-schedule.ts'
-import { isUnattended, openChildren, rootOf } from './run-trees.ts'
+import { automationOf, openChildren, rootOf } from './run-trees.ts'
 import { endedSharingOf } from './shared-workspaces.ts'
 import { templateRefOf } from './template-ref.ts'
 import type { Runs } from './runs.ts'
@@ -128,11 +128,13 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
     const { run: state, messages, toolCalls, answers } = reader.history(run)
     const request = fromBinary(SubmitMessageCommandSchema, run.request)
     const { workspace, binding_seq } = ledger.conversation(run.conversation)!
-    const isAlone = isUnattended(store, run)
+    const automationId = automationOf(store, run)
+    const isAlone = automationId !== undefined
     return {
       runId: run.id,
       kind: run.kind,
       isUnattended: isAlone,
+      automationId,
       // Most sheets are of earlier runs, for which nobody asks.
       get chat() {
         return isFromChat ? readMessage(contents, origin).writer : undefined
@@ -265,7 +267,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
     ask: (runId, { kind, invocationId, prompt, responseSchema }) =>
       pause(runId, (run) => {
         const interactionId = { value: randomUUID() }
-        const timeToAnswer = isUnattended(store, run) ? TIME_TO_ANSWER_AUTOMATIONS_MS : TIME_TO_ANSWER_MS
+        const timeToAnswer = automationOf(store, run) ? TIME_TO_ANSWER_AUTOMATIONS_MS : TIME_TO_ANSWER_MS
         const origin = originOf(run)
         ledger.append(origin, {
           case: 'interactionRequested',

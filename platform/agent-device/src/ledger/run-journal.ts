@@ -108,6 +108,8 @@ export interface RunSheet {
   kind: RunKind
   /** Begun by an automation, perhaps through a sub-agent's parent: nobody may be there to watch or answer. */
   isUnattended: boolean
+  /** The id of that automation. */
+  automationId: string | undefined
   /**
    * Who has written the message, if it came from a messenger, also for a sub-agent. They can't answer questions, and
    * never give leave: that is the user's, in the application.

@@ -12,9 +12,10 @@ export function rootOf(store: Store, run: RunRow): RunRow {
   return run.parent === null ? run : rootOf(store, store.first<RunRow>('SELECT * FROM run WHERE id = ?', run.parent)!)
 }
 
-/** Whether an automation has begun it, or the run that it works for. */
-export function isUnattended(store: Store, run: RunRow): boolean {
-  return store.first('SELECT 1 FROM occurrence WHERE run = ?', rootOf(store, run).id) !== undefined
+/** The automation that has begun it, or the run that it works for. */
+export function automationOf(store: Store, run: RunRow): string | undefined {
+  return store.first<{ automation: string }>('SELECT automation FROM occurrence WHERE run = ?', rootOf(store, run).id)
+    ?.automation
 }
 
 /** Such a run isn't worked on, also when it has been called off meanwhile. */

@@ -6,7 +6,10 @@ import { leaveName, siteOf } from '../tools/web/site-names.ts'
 import { isKnownAddress } from './known-addresses.ts'
 import { verdictOn } from './permissions.ts'
 
-/** What the user has allowed so far. It lies in the notes of the conversation. */
+/**
+ * What the user has allowed so far. It lies in the notes of the conversation, or in those of the automation that has
+ * begun the run: the next one would else ask the same again, in a conversation of its own.
+ */
 export interface GivenLeave {
   /** Whether a call may run, by the mode of the conversation or since the user has allowed it, now or before. */
   covers(sheet: RunSheet, call: ToolCallSheet, leave: Leave): Promise<boolean>
@@ -21,9 +24,14 @@ export interface GivenLeave {
 export function createGivenLeave(journal: RunJournal): GivenLeave {
   const mayLast: GivenLeave['mayLast'] = ({ chat }, { lasting }) => lasting !== undefined && !chat
 
-  function isAllowedSite({ conversationId }: RunSheet, address: string): boolean {
+  function isGiven({ conversationId, automationId }: RunSheet, name: string): boolean {
+    const isIn = (ownerId: string) => journal.kept(ownerId).has(ALLOWED + name)
+    return isIn(conversationId) || (automationId !== undefined && isIn(automationId))
+  }
+
+  function isAllowedSite(sheet: RunSheet, address: string): boolean {
     const site = siteOf(address)
-    return site !== null && journal.kept(conversationId).has(ALLOWED + leaveName(site))
+    return site !== null && isGiven(sheet, leaveName(site))
   }
 
   const isKnown = (sheet: RunSheet, address: string): Promise<boolean> =>
@@ -31,18 +39,17 @@ export function createGivenLeave(journal: RunJournal): GivenLeave {
 
   function hasLasted(sheet: RunSheet, leave: Leave): boolean {
     if (!mayLast(sheet, leave)) return false
-    const given = journal.kept(sheet.conversationId)
-    return leave.lasting!.needs.every((names) => names.some((name) => given.has(ALLOWED + name)))
+    return leave.lasting!.needs.every((names) => names.some((name) => isGiven(sheet, name)))
   }
 
   /** Links may have come to lead elsewhere since the question, servers to have other tools, and others to be paid. */
   function isAnswered(sheet: RunSheet, call: ToolCallSheet, leave: Leave): boolean {
-    const { runId, conversationId } = sheet
+    const { runId, conversationId, automationId = conversationId } = sheet
     if (call.answer === undefined) return false
     const asked = journal.kept(runId).get(askedAbout(call))
     if (COUNTS_EXACTLY.has(leave.reach) && asked !== subjectOf(leave)) return false
     if (call.answer === ApprovalDecision.APPROVE_SESSION && mayLast(sheet, leave) && asked === subjectOf(leave)) {
-      for (const name of leave.lasting!.gives) journal.keep(conversationId, ALLOWED + name, '')
+      for (const name of leave.lasting!.gives) journal.keep(automationId, ALLOWED + name, '')
     }
     return true
   }

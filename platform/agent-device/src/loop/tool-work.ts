@@ -87,7 +87,7 @@ export function createToolWork({ journal, tools, places }: ToolWorkDependencies)
     return journal.together(() => {
       givenLeave.noteQuestion(sheet, call, leave)
       const reuse = givenLeave.mayLast(sheet, leave)
-        ? { session_reusable: true, lasting: lasting!.told }
+        ? { session_reusable: true, lasting: { ...lasting!.told, ...(sheet.automationId && { in_automation: true }) } }
         : { session_reusable: false }
       const asked = { title, ...(kind && { question: kind }), description, ...prompt, effect }
       const question = { ...asked, ...(address && { address }), ...(paidTo && { paid_to: paidTo }), ...reuse }

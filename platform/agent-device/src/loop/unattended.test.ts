@@ -7,10 +7,12 @@ import { openTestAgent, type TestAgent } from './agent-loop.fixture.ts'
 let agent: TestAgent
 afterEach(() => agent.close())
 
-/** Has an automation say it. Answers the run. */
-async function askAlone(text: string): Promise<string> {
+/** Has an automation say it, a new one if none is named. Answers the run. */
+async function askAlone(text: string, automation?: string): Promise<string> {
   const automations = automationsOf(agent.device)
-  const { occurrence } = await automations.client.automationEnqueueNow({ goalId: await automations.add() })
+  const { occurrence } = await automations.client.automationEnqueueNow({
+    goalId: automation ?? (await automations.add()),
+  })
   return agent.ask(text, { message_id: occurrence!.occurrenceId })
 }
 
@@ -31,6 +33,27 @@ test('where the user has allowed what is risky, an automation asks for nothing, 
 
   await agent.ask('Go on')
   expect(JSON.stringify(agent.provider.requests.at(-1)!.body.tools)).toContain('schedules_create')
+})
+
+test('a lasting yes to an automation counts each time it runs, and for nobody else', async () => {
+  const turns = Array.from({ length: 5 }, () => [
+    [call('run_terminal_command', { command: 'tee said', description: 'Says it' })],
+    ['Done.'],
+  ]).flat()
+  agent = await openTestAgent({ mode: 'request_approval', turns })
+  const daily = await automationsOf(agent.device).add()
+  const first = await askAlone('Go', daily)
+  expect((await agent.question()).prompt).toMatchObject({ lasting: { for: 'commands', in_automation: true } })
+  await agent.decide('approve_session')
+  await agent.reaches(first, 'completed')
+  expect((await agent.outcome(await askAlone('Go', daily))).status).toBe('completed')
+
+  for (const another of [() => askAlone('Go'), () => agent.ask('Go')]) {
+    const run = await another()
+    expect((await agent.outcome(run)).status).toBe('waiting')
+    await agent.decide('approve')
+    await agent.reaches(run, 'completed')
+  }
 })
 
 test('an automation goes on trying to reach its provider', async () => {

@@ -47,12 +47,16 @@ const DESCRIBED: ReadonlySet<LeaveQuestion> = new Set([
 /** What a "yes" for the whole conversation counts for. Empty when the device hasn't told. */
 export function lastingLabel({ approvalLeave }: ConversationEntry, t: typeof translate): string {
   const { lasting } = approvalLeave ?? {}
-  return lasting ? t(`desktop.chat.approval.lasting.${lasting.for}`, { names: namesOf(lasting) }) : ''
+  if (!lasting) return ''
+  const texts = lasting.in_automation ? 'lastingInAutomation' : 'lasting'
+  return t(`desktop.chat.approval.${texts}.${lasting.for}`, { names: namesOf(lasting) })
 }
 
 /** What else there is to know before it is given. */
 export function lastingNote({ approvalLeave }: ConversationEntry, t: typeof translate): string {
   const { lasting } = approvalLeave ?? {}
+  // That it costs money each time stands on the button already.
+  if (lasting?.in_automation && (lasting.for === 'site' || lasting.for === 'pictures')) return ''
   switch (lasting?.for) {
     case 'files':
     case 'folder':

@@ -14,6 +14,8 @@ export interface ComputerToolsDependencies {
 /** Providers make larger pictures smaller, and then the model points beside what it means. */
 const MAX_WIDTH = 1280
 const FRAME = 'computer-frame'
+/** The application gives up on longer actions. */
+const MAX_WAIT_MS = 45_000
 
 const CLICKS = ['click', 'double_click', 'right_click', 'middle_click', 'move']
 const ACTIONS = [...CLICKS, 'drag', 'scroll', 'type', 'hotkey', 'focus_window', 'launch_app', 'wait']
@@ -29,7 +31,9 @@ const Act = Type.Object({
   hotkey: Type.Optional(Type.String({ description: 'Such as ctrl+s or enter' })),
   window: Type.Optional(Type.String({ description: 'The id of the window that this is for: it comes to the front' })),
   app: Type.Optional(Type.String({ description: 'To launch' })),
-  waitMs: Type.Optional(Type.Number()),
+  waitMs: Type.Optional(
+    Type.Number({ description: `How long to wait, ${MAX_WAIT_MS} at most. Wait again for what takes longer` }),
+  ),
 })
 
 /**
@@ -80,6 +84,7 @@ export function createComputerTools({ application, journal }: ComputerToolsDepen
       const isDrag = request.action === 'drag'
       const payload = {
         ...request,
+        ...(request.waitMs && { waitMs: Math.min(request.waitMs, MAX_WAIT_MS) }),
         ...(point && { [isDrag ? 'fromPoint' : 'point']: onScreen(point, place) }),
         ...(to && { toPoint: onScreen(to, place) }),
         windowId: window,
