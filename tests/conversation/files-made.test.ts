@@ -32,6 +32,7 @@ it('whatever the agent makes opens with one click, and texts and tables are chan
       call('write_file', { path: 'Costs.csv', content: 'Room,Paid\nRoof,640\n' }),
       call('artifact_note_create', { title: 'Colours', content: '# Colours\n\nSlate is grey.' }),
       call('publish_workspace_file', { path: 'drafts/Seeds.pptx' }),
+      call('publish_workspace_file', { path: 'Report.md' }),
     ],
     ['All is there. ![Roof](drafts/My%20roof.svg)'],
   )
@@ -40,6 +41,13 @@ it('whatever the agent makes opens with one click, and texts and tables are chan
   for (const picture of ['Roof', 'costs.svg']) {
     await vi.waitFor(async () => expect(await widthOf(user, `.timeline-entry img[alt="${picture}"]`)).toBe(300))
   }
+  const cards = '[...document.querySelectorAll(".timeline-entry__artifact-card")].map(({ ariaLabel }) => ariaLabel)'
+  expect((await user.page.evaluate<string[]>(cards)).sort()).toEqual([
+    'Colours',
+    'Costs.csv',
+    'Report.md',
+    'Seeds.pptx',
+  ])
   // For the user's own office program.
   await vi.waitFor(async () => expect(await readFile(path.join(folder, 'Seeds.pptx'))).toEqual(presentation))
 
@@ -49,9 +57,7 @@ it('whatever the agent makes opens with one click, and texts and tables are chan
   await user.sees('Slate is grey.')
   await user.press('Close')
 
-  await user.press('Files')
-  await user.press('Project files')
-  await open(user, 'Report.md')
+  await click(user, 'Report.md')
   await vi.waitFor(async () => expect(await widthOf(user, '.ProseMirror img[alt=Costs]')).toBe(300))
   await focus(user, '.ProseMirror')
   await keys.type(' Then the hall.')

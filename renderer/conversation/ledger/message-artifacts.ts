@@ -55,7 +55,7 @@ export function projectMessageArtifacts(
   })
 }
 
-/** The files that tools have written into the workspace. What they have deleted or moved away isn't there any more. */
+/** The files that tools have written or published. What they have deleted or moved away isn't there any more. */
 export function projectToolFileArtifacts(
   { tool_results = {} }: LedgerMessage,
   streamItems: readonly ChatStreamItem[],
@@ -69,6 +69,7 @@ export function projectToolFileArtifacts(
     const result = tool_results[call.tool_call_id]?.result
     if (call.status !== 'completed' || call.error || !isJsonObject(result)) continue
     const updatedAt = timeOf(call.end_time ?? timestamp, time)
+    if (tool === PUBLISHING_TOOL && !isCopyOf(result, artifacts)) continue
     for (const { path, removed } of listPatchedFiles(tool, result)) {
       const canonicalIdentity = `workspace-file:${path}`
       if (removed) {
@@ -125,7 +126,13 @@ export function timeOf(time: unknown, fallback: number): number {
   return Number.isNaN(milliseconds) ? fallback : milliseconds
 }
 
-const FILE_WRITING_TOOLS: ReadonlySet<string> = new Set(['write_file', 'edit_file', 'apply_file_patch'])
+const PUBLISHING_TOOL = 'device.workspace.file.publish@1'
+const FILE_WRITING_TOOLS: ReadonlySet<string> = new Set([
+  'write_file',
+  'edit_file',
+  'apply_file_patch',
+  PUBLISHING_TOOL,
+])
 const UNKNOWN_MEDIA_TYPE = 'application/octet-stream'
 
 const MEDIA_TYPES_OF_KINDS = new Map([
@@ -155,6 +162,16 @@ const MEDIA_TYPES = new Map(
     pptx: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
   }).flatMap(([extensions, mediaType]) => extensions.split(' ').map((extension) => [extension, mediaType] as const)),
 )
+
+/** Notes down where the published file lies. A presentation goes its own way from then on, and is no copy. */
+function isCopyOf({ artifact_id, path }: JsonObject, artifacts: ArtifactMap): boolean {
+  const id = ArtifactId(textOrEmpty(artifact_id))
+  const published = artifacts.get(id)
+  const materializedFrom = normalizePathSlashes(textOrEmpty(path))
+  if (!published || !materializedFrom || published.semanticKind === 'presentation') return false
+  artifacts.set(id, { ...published, provenance: { ...published.provenance, materializedFrom } })
+  return true
+}
 
 function patched(path: unknown, removed?: true): PatchedFile[] {
   const normalized = normalizePathSlashes(textOrEmpty(path))

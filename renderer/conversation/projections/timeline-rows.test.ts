@@ -45,6 +45,19 @@ test('joins what one agent did for one question into one row', () => {
   expect(projectTimelineRows(running)).toMatchObject([{ status: 'streaming', artifacts: [] }])
 })
 
+test('a published file is one thing: the file, and once that is gone the copy that the agent keeps', () => {
+  const common = { name: 'a.txt', mediaType: 'text/plain', availability: 'available' } as const
+  const copy = { ...common, id: ArtifactId('copy'), provenance: { materializedFrom: 'a.txt' } }
+  const file = { ...common, id: ArtifactId('file'), source: 'a.txt' }
+  const shown = (delivered: ConversationEntry['artifacts']) => {
+    const tool = anEntry('tool', { kind: 'tool', artifacts: [copy] })
+    const [row] = projectTimelineRows([tool, anEntry('answer', { runStatus: 'completed', artifacts: delivered })])
+    return row!.artifacts.map(({ id }) => id)
+  }
+  expect(shown([copy, file])).toEqual(['file'])
+  expect(shown([copy, { ...file, availability: 'missing' }])).toEqual(['copy'])
+})
+
 test('questions, and what names no run, stand between the rows of an agent', () => {
   const entries = [
     anEntry('a'),

@@ -115,7 +115,17 @@ function joinArtifacts(entries: readonly ConversationEntry[]): ConversationEntry
   for (const { artifacts } of entries) {
     for (const artifact of artifacts) if (!joined.has(artifact.id)) joined.set(artifact.id, artifact)
   }
-  return [...joined.values()]
+  return withoutCopies([...joined.values()])
+}
+
+/** Of a published file the agent keeps a copy, which takes its place when it is gone. */
+function withoutCopies(artifacts: ConversationEntryArtifact[]): ConversationEntryArtifact[] {
+  const placeOfCopy = ({ provenance }: ConversationEntryArtifact) => provenance?.materializedFrom
+  const copied = new Set(artifacts.map(placeOfCopy))
+  const files = artifacts.filter(({ source }) => source !== undefined && copied.has(source))
+  const gone = files.filter(({ availability }) => availability === 'missing')
+  const isThere = (path: string | undefined) => files.some((file) => file.source === path && !gone.includes(file))
+  return artifacts.filter((artifact) => !gone.includes(artifact) && !isThere(placeOfCopy(artifact)))
 }
 
 /** Tells of something that happens to a run or to a message. */

@@ -20,7 +20,7 @@ export interface BroughtAttachment {
   at: number
 }
 
-/** A file of the folder that a tool has written. */
+/** A file of the folder that a tool has written or published. */
 export interface FileWrite {
   invocationId: string
   /** As the tool has told it. It may lie outside the folder. */
@@ -102,8 +102,8 @@ export function createBroughtFilesReader(
 
 const MAX_REMEMBERED = 10_000
 
-/** Tools whose results name the files that they have written. */
-const WRITES = /^device\.workspace\.file\.(write|edit|patch|import)@/
+/** Tools whose results name the files that they have written or published. */
+const WRITES = /^device\.workspace\.file\.(write|edit|patch|import|publish)@/
 
 interface WriteResult {
   path?: string

@@ -82,6 +82,28 @@ test('a conversation shows what was attached, made and written, until the messag
   await expect(gone).rejects.toMatchObject({ code: 'file_query_not_found' })
 })
 
+test('a published file is listed once: the file itself, and once that is gone the copy of it', async () => {
+  files = await openTestFiles()
+  const { chat, device, port } = files
+  const { journal, artifacts } = device
+  const target = { conversation_id: chat.id }
+  const run = await chat.say('Sum up')
+  journal.begin(run)
+  await files.write({ 'sum.csv': 'a,1' })
+  writeByTool(run, 'device.workspace.file.write@2', { path: 'sum.csv' })
+  const call = { conversationId: chat.id, runId: run, invocationId: requestTool(journal, run) }
+  const content = journal.store('a,1', 'text/csv')
+  artifacts.create(call, { kind: ArtifactKind.FILE, title: 'Sums', path: 'sum.csv', content })
+  writeByTool(run, 'device.workspace.file.publish@1', { path: 'sum.csv' })
+  journal.end(run, { outcome: 'completed' })
+
+  expect(await files.names(target, OUTPUTS)).toEqual(['sum.csv'])
+  const listed = await files.entry(target, OUTPUTS, 'sum.csv')
+  expect(await port.inspectFile(target, listed.file_ref)).toMatchObject({ name: 'sum.csv' })
+  await rm(path.join(files.folder, 'sum.csv'))
+  expect(await files.names(target, OUTPUTS)).toEqual(['Sums'])
+})
+
 test('each version of an artifact goes with the run that has made it, and comes back with its branch', async () => {
   files = await openTestFiles()
   const { chat, port, device } = files

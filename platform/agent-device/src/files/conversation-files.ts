@@ -104,12 +104,20 @@ export function createConversationFiles(dependencies: ConversationFileDependenci
   return {
     async list(conversation) {
       const { attachments, writes } = await brought.read(conversation.id)
-      const lastWrites = [...new Map(writes.map((write) => [write.path, write])).values()]
-      const written = lastWrites.map((write) => writtenFile(conversation, write).catch(unlessRefused))
+      const made = artifacts.ofConversation(conversation.id)
+      // A published presentation goes its own way. Any other is a copy, which counts when the file is gone.
+      const decks = new Set(made.filter(({ kind }) => kind === ArtifactKind.PRESENTATION).map((deck) => deck.path))
+      const written = new Map<string | null, FoundFile>()
+      await Promise.all(
+        [...new Map(writes.map((write) => [write.path, write])).values()].map(async (write) => {
+          const file = decks.has(write.path) ? undefined : await writtenFile(conversation, write).catch(unlessRefused)
+          if (file) written.set(write.path, file)
+        }),
+      )
       const files = [
         ...attachments.map(attachedFile),
-        ...artifacts.ofConversation(conversation.id).map((artifact) => madeFile(artifact)),
-        ...(await Promise.all(written)).filter((file) => file !== undefined),
+        ...made.filter((artifact) => !written.has(artifact.path)).map((artifact) => madeFile(artifact)),
+        ...written.values(),
       ]
       return files.sort((one, other) => other.associatedAt! - one.associatedAt!)
     },

@@ -105,7 +105,11 @@ export function useConversationWorkbenchSurfaceOrchestration(inputs: SurfaceOrch
       ...inputs,
       conversationId: () => conversationId.value,
       workspacePath: () => workspacePath.value,
-      sourceOf: (id) => artifacts.value?.get(id as ConversationArtifact['id'])?.source,
+      sourceOf(id) {
+        const { source, provenance } = artifacts.value?.get(id as ConversationArtifact['id']) ?? {}
+        const original = provenance?.materializedFrom
+        return original && availabilityFor(original, 'available') === 'available' ? original : source
+      },
       openImage,
       openTaskSource,
       router: useRouter(),
