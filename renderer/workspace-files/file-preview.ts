@@ -12,7 +12,7 @@ import type { OpenFile } from './open-files.ts'
 /** What the file panel takes from the page's preview of artifacts. */
 export interface FilePreview {
   /**
-   * Shows one file. It gets `artifact`, `repository`, `workspace`, `revisionKey` and how its header looks. It has the
+   * Shows one file. It gets `artifact`, `repository`, `workspace`, `revisionKey`, `startAt` and how its header looks. It has the
    * slots "header-actions" and "preview-tabs", and emits "close", "close-preview" and "updated".
    */
   view: Component

@@ -1,5 +1,6 @@
 import type { FileEntry } from '@quillstead/types/file-reference'
 import { shallowReadonly, shallowRef, type Ref } from 'vue'
+import type { StartingPoint } from '../artifacts/model/starting-point.ts'
 import { fileReferenceIdentityKey } from './file-reference-keys.ts'
 import { fileKindOfMediaType, type OutputFileNode } from './output-file-tree.ts'
 
@@ -7,6 +8,7 @@ import { fileKindOfMediaType, type OutputFileNode } from './output-file-tree.ts'
 export interface OpenFile extends OutputFileNode {
   /** Only a file of a list has it. */
   queryFile?: FileEntry
+  startAt?: StartingPoint
 }
 
 export function openFileOfEntry(entry: FileEntry): OpenFile {

@@ -17,6 +17,8 @@ export interface RequestedFile {
   fileRef?: FileReference
   /** Absolute, relative to the workspace, or that of an output. */
   path?: string
+  /** Of a text, counted from 1. */
+  line?: number
   /** Another one asks again for the same file. */
   requestKey: string
 }
@@ -65,7 +67,7 @@ export function useRequestedFile({ context, request, canShow, openEntry, openFil
     const { signal } = (current = new AbortController())
     const { file, sessionId, workspace, outputs } = request()
     if (!workspace) return false
-    const { fileRef, path } = linkedPath ? { path: linkedPath } : (file ?? {})
+    const { fileRef, path, line }: Partial<RequestedFile> = linkedPath ? { path: linkedPath } : (file ?? {})
     if (fileRef) return openReference(fileRef, !path && fileRef.conversation_id === sessionId, signal)
     if (!path) return false
 
@@ -81,7 +83,7 @@ export function useRequestedFile({ context, request, canShow, openEntry, openFil
       return false
     }
     const isShown = found !== undefined && found.kind !== 'directory' && canShow(found)
-    if (isShown) openFile(found)
+    if (isShown) openFile(line ? { ...found, startAt: { line } } : found)
     else showList()
     return isShown
   }

@@ -9,6 +9,7 @@ import {
   drawSelection,
   dropCursor,
   EditorView,
+  highlightActiveLine,
   highlightSpecialChars,
   keymap,
   lineNumbers,
@@ -27,6 +28,8 @@ export interface SourceView {
   replace(text: string): void
   replaceRange(from: number, to: number, text: string): void
   selection(): SelectedText
+  /** Marks it in the middle. Lines count from 1. */
+  showLine(line: number): void
   setEditable(editable: boolean): void
   setLanguage(language: Extension): void
   undo(): boolean
@@ -52,6 +55,7 @@ export function createSourceView(options: SourceViewOptions): SourceView {
   const editable = new Compartment()
   const language = new Compartment()
   const steps = new Compartment()
+  const currentLine = new Compartment()
   let isReplacing = false
 
   const view = new EditorView({
@@ -68,6 +72,7 @@ export function createSourceView(options: SourceViewOptions): SourceView {
         steps.of(history()),
         editable.of(whenEditable(options.editable)),
         language.of(options.language),
+        currentLine.of([]),
         lineNumbers(),
         highlightSpecialChars(),
         drawSelection(),
@@ -112,6 +117,12 @@ export function createSourceView(options: SourceViewOptions): SourceView {
     selection() {
       const { from, to } = view.state.selection.main
       return { text: view.state.sliceDoc(from, to), range: { from, to } }
+    },
+    showLine(line) {
+      const { doc } = view.state
+      const { from } = doc.line(Math.min(line, doc.lines))
+      const effects = [currentLine.reconfigure(highlightActiveLine()), EditorView.scrollIntoView(from, { y: 'center' })]
+      view.dispatch({ selection: { anchor: from }, effects })
     },
     setEditable: (value) => view.dispatch({ effects: editable.reconfigure(whenEditable(value)) }),
     setLanguage: (value) => view.dispatch({ effects: language.reconfigure(value) }),

@@ -33,6 +33,8 @@ export interface SurfaceInput {
   readonly resourceId?: string
   readonly activityId?: string
   readonly requestedPath?: string
+  /** Of a text, counted from 1. */
+  readonly requestedLine?: number
   readonly requestedFileRef?: FileReference
   /** These two ask once, and are never stored. */
   readonly requestedUrl?: string

@@ -30,7 +30,8 @@ function open() {
 test.each<[ToolSurfaceTarget, unknown[][]]>([
   [{ kind: 'files', artifactId: 'file' }, [['panel', 'files', 'docs/a.txt']]],
   [{ kind: 'files', artifactId: 'web' }, [['panel', 'files']]],
-  [{ kind: 'video', path: 'a.mp4', resourceId: '7' }, [['panel', 'files', 'a.mp4']]],
+  [{ kind: 'video', path: 'a.mp4', resourceId: '7' }, [['panel', 'files', 'a.mp4', {}]]],
+  [{ kind: 'files', path: 'a.md', line: 4 }, [['panel', 'files', 'a.md', { requestedLine: 4 }]]],
   [{ kind: 'diff', path: 'a.txt', resourceId: 'step' }, [['change', { id: 'step' }]]],
   [{ kind: 'image', path: 'a.png' }, [['image', { kind: 'source', src: 'a.png' }]]],
   [

@@ -14,7 +14,7 @@ import { workspacePathOf } from './workspace-sources.ts'
 
 export interface SurfaceOpeningInputs {
   conversationId: () => string
-  /** Where a file that was delivered lies. */
+  /** Where a file that was delivered lies. Of a copy, where its original is, while that is there. */
   sourceOf: (artifactId: string) => string | undefined
   workspacePath: () => string
   surfaces: ReturnType<typeof useConversationSurfaces>
@@ -46,9 +46,11 @@ export function surfaceOpenings(inputs: SurfaceOpeningInputs): TimelineBlockList
   }
 
   async function openTarget(target: ToolSurfaceTarget): Promise<void> {
-    const { kind, artifactId, path, resourceId, resultItemKey } = target
+    const { kind, artifactId, path, line, resourceId, resultItemKey } = target
     if (artifactId) return openArtifact(artifactId)
-    if (kind === 'presentation' || kind === 'video' || kind === 'files') return openSurface('files', path)
+    if (kind === 'presentation' || kind === 'video' || kind === 'files') {
+      return openSurface('files', path, line ? { requestedLine: line } : {})
+    }
     if (kind === 'image') return openImage({ kind: 'source', src: path ?? resourceId ?? '' })
     if (kind === 'diff' && resourceId) return content.openDiff({ id: resourceId })
     if (isSurfaceKind(kind)) await openSurface(kind, resourceId, resultItemKey ? { payload: { resultItemKey } } : {})
