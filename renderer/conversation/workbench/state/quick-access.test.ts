@@ -26,7 +26,7 @@ test('shows where the browser was for this conversation, each website once and t
 })
 
 test('opens a panel and puts it away, and with an ability the panel that belongs to it', async () => {
-  const { controls, shown, selected } = open()
+  const { controls, shown, selected, closeByUser } = open()
   await controls.toggleSurface('files')
   expect(shown.value?.kind).toBe('files')
   await controls.toggleSurface('files')
@@ -34,7 +34,13 @@ test('opens a panel and puts it away, and with an ability the panel that belongs
 
   await controls.toggleCapability('browser')
   expect([shown.value?.kind, selected.value]).toEqual(['browser', ['browser']])
+  await controls.toggleSurface('files')
   await controls.toggleCapability('browser')
+  expect([shown.value?.kind, selected.value]).toEqual(['browser', ['browser']])
+  await controls.toggleCapability('browser')
+  expect([shown.value, selected.value]).toEqual([undefined, []])
+  await controls.toggleCapability('browser')
+  closeByUser()
   expect([shown.value, selected.value]).toEqual([undefined, []])
   await controls.toggleCapability('computer')
   expect([shown.value, selected.value]).toEqual([undefined, ['computer']])
@@ -67,10 +73,16 @@ function open(listBrowserSessions: Inputs['listBrowserSessions'] = async () => [
   const selected = ref<string[]>([])
   const isAvailable = ref<boolean>()
   const openUrl = vi.fn()
+  let tell = (_event: { reason: 'user'; instance: { kind: SurfaceKind } }) => {}
+  function closeByUser() {
+    const instance = shown.value!
+    shown.value = undefined
+    tell({ reason: 'user', instance })
+  }
   const surfaces = {
     active: shown,
     openSurface: async (kind: SurfaceKind) => void (shown.value = { kind }),
-    runtime: { snapshot: {}, collapse: () => (shown.value = undefined) },
+    runtime: { snapshot: {}, collapse: closeByUser, subscribeEvents: (hear: typeof tell) => (tell = hear) },
   }
   const controls = effectScope().run(() =>
     useConversationWorkbenchQuickAccessControls({
@@ -81,7 +93,7 @@ function open(listBrowserSessions: Inputs['listBrowserSessions'] = async () => [
       surfaces: surfaces as unknown as Inputs['surfaces'],
       capabilities: {
         isSelected: (id) => selected.value.includes(id),
-        select: async (id) => void selected.value.push(id),
+        select: async (id) => void (selected.value = [...new Set([...selected.value, id])]),
         deselect: async (id) => void (selected.value = selected.value.filter((each) => each !== id)),
       },
       isAvailable: () => isAvailable.value,
@@ -89,5 +101,5 @@ function open(listBrowserSessions: Inputs['listBrowserSessions'] = async () => [
       listBrowserSessions,
     }),
   )!
-  return { controls, shown, selected, isAvailable, openUrl }
+  return { controls, shown, selected, isAvailable, openUrl, closeByUser }
 }

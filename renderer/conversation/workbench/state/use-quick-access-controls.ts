@@ -61,13 +61,20 @@ export function useConversationWorkbenchQuickAccessControls(inputs: QuickAccessI
     }
   }
 
+  // Whoever closes the browser takes it back, too.
+  const stop = surfaces.runtime.subscribeEvents(({ reason, instance }) => {
+    if (reason === 'user' && instance.kind === 'browser') capabilities.deselect('browser').catch(() => {})
+  })
+  onScopeDispose(stop)
+
   function putAway(kind: SurfaceKind): void {
     if (surfaces.active.value?.kind === kind) putAwaySurface(surfaces.runtime)
   }
 
   async function withdraw(kind: OperatedCapability): Promise<void> {
+    const telling = capabilities.deselect(kind)
     putAway(kind)
-    await capabilities.deselect(kind)
+    await telling
   }
 
   return {
@@ -95,7 +102,9 @@ export function useConversationWorkbenchQuickAccessControls(inputs: QuickAccessI
     },
     /** Rejects when the agent can't be told, which the selection has said by then. */
     async toggleCapability(kind: OperatedCapability): Promise<void> {
-      if (capabilities.isSelected(kind)) return withdraw(kind)
+      // The browser may have given way to another panel.
+      const isThere = kind === 'computer' || surfaces.active.value?.kind === kind
+      if (isThere && capabilities.isSelected(kind)) return withdraw(kind)
       if (kind === 'browser') await surfaces.openSurface(kind)
       // The panel lets the user switch it on.
       if (isAvailable(kind) !== false) await capabilities.select(kind)
