@@ -8,6 +8,7 @@ import {
   isLoadableImage,
   showLocatedImage,
 } from './document-images.ts'
+import { resolveFileIcon } from '../kit/file-kinds.ts'
 import type { MarkdownNode } from './markdown-node.ts'
 import MarkdownFormula from './MarkdownFormula.vue'
 import QuillsteadCodeBlockNode from './QuillsteadCodeBlockNode.vue'
@@ -98,6 +99,9 @@ function drawLink({ href = '', loading, children }: MarkdownNode): VNode {
 
 function drawImage({ src = '', alt = '', title, loading }: MarkdownNode): VNode {
   const source = src.trim()
+  if (!loading && isSoundOrFilm(source)) {
+    return drawLink({ type: 'link', raw: '', href: source, children: [textNode(alt || title || fileNameOf(source))] })
+  }
   // A half written address would ask for something else.
   const isLoadable = !loading && isLoadableImage(source)
   const image = h('img', {
@@ -115,6 +119,16 @@ function drawImage({ src = '', alt = '', title, loading }: MarkdownNode): VNode 
   }
   const locate = inject(DOCUMENT_IMAGE_LOCATOR, undefined)
   return isLoadable || loading || !locate ? image : withDirectives(image, [[locatedImage, { source, locate }]])
+}
+
+/** Agents name them like pictures, which can't play them. */
+function isSoundOrFilm(source: string): boolean {
+  const { kind } = resolveFileIcon({ fileName: source.replace(/[?#].*$/s, '') })
+  return kind === 'audio' || kind === 'video'
+}
+
+function textNode(content: string): MarkdownNode {
+  return { type: 'text', raw: content, content }
 }
 
 function showDescription({ currentTarget: image }: Event) {
