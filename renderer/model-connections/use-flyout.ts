@@ -30,13 +30,13 @@ export function useFlyout<Name extends string>({ panel, list, floats, acquireSpa
   const isOpen = () => opened.value !== null
   let closeTimer: ReturnType<typeof setTimeout> | undefined
   let releaseSpace: (() => void) | undefined
-  let isReturningFocus = false
+  let isAlone = false
 
   useOverlayLayer({ open: isOpen, container: list, close, autoFocus: false, restoreFocus: false })
 
   function open(name: Name, row: EventTarget | null) {
     keepOpen()
-    if (isReturningFocus || !(row instanceof HTMLElement)) return
+    if (isAlone || !(row instanceof HTMLElement)) return
     // The focus would go with the list that had it.
     if (opened.value?.name !== name) close()
     opened.value = { name, row }
@@ -65,15 +65,15 @@ export function useFlyout<Name extends string>({ panel, list, floats, acquireSpa
   function close() {
     keepOpen()
     const hasFocus = list()?.contains(document.activeElement)
-    if (hasFocus) returnFocus()
+    if (hasFocus && opened.value) focusAlone(opened.value.row)
     opened.value = null
   }
 
-  /** The list mustn't open once more because its row has the focus back. */
-  function returnFocus() {
-    isReturningFocus = true
-    opened.value?.row.focus()
-    isReturningFocus = false
+  /** The row's list stays closed. */
+  function focusAlone(row: HTMLElement) {
+    isAlone = true
+    row.focus()
+    isAlone = false
   }
 
   function keepOpen() {
@@ -119,6 +119,7 @@ export function useFlyout<Name extends string>({ panel, list, floats, acquireSpa
     opened: computed(() => opened.value?.name ?? null),
     placement,
     rowListeners,
+    focusAlone,
     close,
     keepOpen,
     closeSoon,

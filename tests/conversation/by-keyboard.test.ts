@@ -36,6 +36,10 @@ test('by keyboard and by ear people find a conversation, ask, answer and use a t
   await hears(user, 'Blue it is.')
   await vi.waitFor(async () => expect(await spoken()).toMatch(/working.*asks.*working.*answered/s))
 
+  // Each message is one stop for its buttons, with arrows between them.
+  for (const _message of ['answer', 'request']) await keyboard.tabTo('Copy', { back: true })
+  await keyboard.press('ArrowRight')
+  expect(await user.page.evaluate('document.activeElement.ariaLabel')).toBe('Recall to composer')
   await keyboard.choose('Open terminal', { back: true })
   await vi.waitFor(async () => {
     expect(await user.page.evaluate(`document.activeElement.matches('textarea[aria-label="Terminal"]')`)).toBe(true)

@@ -34,7 +34,14 @@ export async function accessibilityFaults(page: Page, { part = 'html', except = 
   const themes = THEMES.map(({ name }) => name)
   const { found, readable } = await page.evaluate(checkThemes, { part, except, themes, rulesOfColour: RULES_OF_COLOUR })
   for (const look of readable) readableLooks.add(look)
-  return [...found, ...(await controlsOutOfReach(page))]
+  return [...found, ...(await page.evaluate(namedTwice)), ...(await controlsOutOfReach(page))]
+}
+
+/** Runs in the page. Screen readers read a tooltip after the name, unless an empty description stands in its place. */
+function namedTwice(): string[] {
+  return [...document.querySelectorAll<HTMLElement>('[aria-label][title]:not([aria-description])')]
+    .filter((control) => control.title === control.ariaLabel && control.checkVisibility())
+    .map(({ outerHTML }) => `says its name twice: ${outerHTML.slice(0, 200)}`)
 }
 
 /** Text that looks like one that could be read can be read, too. Most looks come again and again on every page. */

@@ -47,7 +47,7 @@ test.each(['lang=en', 'lang=zh'])('every state of the picker is open to everybod
 test('model and effort are chosen by keyboard alone, and Escape leaves one layer at a time', async () => {
   await open()
   await page.locator('#picker').focus()
-  await press('Enter', 'Tab', 'ArrowRight')
+  await press('Enter', 'ArrowRight')
   expect(await focused()).toContain('Halden 2 Large')
   await press('ArrowUp')
   expect(await focused()).toContain('Gable 12B')
@@ -70,7 +70,7 @@ test('in a dialog the picker leaves the dialog open', async () => {
   await open()
   await page.locator('#open-dialog').click()
   await page.locator('#picker-in-dialog').focus()
-  await press('Enter', 'Tab', 'Enter', 'End', 'Enter')
+  await press('Enter', 'Enter', 'End', 'Enter')
   expect(await pickedModel('#picker-in-dialog')).toBe('Studio computer · Gable 12B')
   await press('Escape', 'Escape')
   await page.getByRole('menu').waitFor({ state: 'detached' })
@@ -98,7 +98,7 @@ test('a list stays while the pointer crosses to it, and closes when it goes else
 test('of thousands of models only those in sight are drawn', async () => {
   await open('?many')
   await page.locator('#picker').focus()
-  await press('Enter', 'Tab', 'Enter', 'End')
+  await press('Enter', 'Enter', 'End')
   await expect.poll(focused).toContain('model-19-399')
   expect(await page.getByRole('menuitemradio').count()).toBeLessThan(30)
   await press('PageUp', 'ArrowDown', 'Enter')

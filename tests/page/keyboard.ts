@@ -24,6 +24,7 @@ const KEYS: Record<string, [code: number, text?: string]> = {
   Enter: [13, '\r'],
   ' ': [32, ' '],
   ArrowDown: [40],
+  ArrowRight: [39],
   '.': [190, '.'],
 }
 

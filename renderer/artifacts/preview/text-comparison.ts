@@ -83,6 +83,7 @@ function drawTakeButton(label: string): HTMLElement {
   const button = document.createElement('button')
   button.type = 'button'
   button.title = label
+  button.ariaDescription = ''
   button.ariaLabel = label
   button.textContent = '←'
   button.addEventListener('click', ({ detail }) => {

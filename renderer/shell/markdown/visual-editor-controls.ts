@@ -75,6 +75,7 @@ function draw(icon: LucideIcon, name?: MessageKey): string {
   const label = name && translate(name)
   const place = document.createElement('div')
   const drawing = h(icon, { size: 16, strokeWidth: 1.75, 'aria-hidden': 'true' })
-  render(label ? h('span', { role: 'img', 'aria-label': label, title: label }, [drawing]) : drawing, place)
+  const named = { role: 'img', 'aria-label': label, 'aria-description': '', title: label }
+  render(label ? h('span', named, [drawing]) : drawing, place)
   return place.innerHTML
 }
