@@ -1,4 +1,5 @@
 import type { InteractionAnswerDocument } from '../../packages/types/src/interaction-documents.ts'
+import { withFewEmptyLines } from '../../packages/types/src/visible-text.ts'
 
 /** What the agent asks, as it stands in the conversation. */
 export interface Question {
@@ -26,7 +27,7 @@ export function describeQuestion(question: Question): string {
     ...options.map(({ label, description: more }, index) => `  ${index + 1}. ${label}${more ? ` – ${more}` : ''}`),
     waysToAnswer(question),
   ]
-  return `\n${lines.filter(Boolean).join('\n')}\n`
+  return withFewEmptyLines(`\n${lines.filter(Boolean).join('\n')}\n`)
 }
 
 /** Answers null for words that are no answer to the question. */

@@ -1,7 +1,9 @@
 import { createInterface, type Interface } from 'node:readline/promises'
+import { withVisibleControls } from '../../packages/types/src/visible-text.ts'
 
 /** Where the user reads and types. */
 export interface Terminal extends Disposable {
+  /** With marks for what would erase, colour or move other text. */
   print(text: string): void
   /** Answers a line, or null when nobody is there to type one, or stops. */
   ask(question: string): Promise<string | null>
@@ -26,7 +28,7 @@ export function openTerminal(): Terminal {
 
   process.on('SIGINT', press)
   return {
-    print: (text) => void process.stdout.write(text),
+    print: (text) => void process.stdout.write(withVisibleControls(text)),
 
     ask(question) {
       // Whoever reads keeps Ctrl+C to itself.

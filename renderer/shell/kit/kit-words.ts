@@ -9,6 +9,7 @@ const CHINESE = {
   loading: '正在加载',
   empty: '暂无数据',
   loadFailed: '加载失败',
+  moreBelow: '下方还有内容',
   diagnosticId: '诊断 ID: ',
   noOptions: '暂无可选项',
   noActions: '暂无可用操作',

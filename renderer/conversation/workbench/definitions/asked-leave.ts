@@ -1,8 +1,8 @@
 import type { LeaveQuestion } from '@quillstead/types/interaction-documents'
+import { withVisibleControls } from '@quillstead/types/visible-text'
 import type { translate } from '../../../shell/text/translate.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 import type { AskedLeave } from '../../domain/snapshot.ts'
-import { withVisibleDirections } from './visible-directions.ts'
 
 /** What leave to do something is about, in the user's words. */
 
@@ -76,5 +76,5 @@ export function partsOfAddress(address: string): [before: string, site: string, 
 }
 
 function namesOf({ names }: NonNullable<AskedLeave['lasting']>): string {
-  return withVisibleDirections(names.join(', '))
+  return withVisibleControls(names.join(', '))
 }
