@@ -1,3 +1,4 @@
+import { decodeFile } from '@quillstead/types/decode-file'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { ProjectedArtifact } from '@quillstead/types/projection'
 import { onScopeDispose, ref, shallowRef } from 'vue'
@@ -123,8 +124,7 @@ export function useSharedContent({ port, read, pickExport, previewHost }: Option
         const shownArtifact = await previewArtifact(artifact, retained, bytes, signal)
         return { name, version: artifact.current_version, ...shownArtifact }
       }
-      const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-      return { name, ...textContent(text, isMarkdown(content.media_type, name)) }
+      return { name, ...textContent(decodeFile(bytes), isMarkdown(content.media_type, name)) }
     } finally {
       bytes.fill(0)
     }

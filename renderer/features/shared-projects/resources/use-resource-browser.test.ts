@@ -39,7 +39,7 @@ test.each([
   ['text', new TextEncoder().encode('Hello'), 'Hello'],
   ['a text that was cut within a character', CUT, 'a'.repeat(32_767)],
   ['a program', new Uint8Array([72, 0, 72]), undefined],
-  ['another encoding', new Uint8Array([0xff, 0xfe, 72]), undefined],
+  ['another encoding', new Uint8Array([71, 114, 0xf6, 0xdf, 101]), 'Größe'],
 ])('%s is shown as what it is', async (_, content, text) => {
   const { browser, resources } = await open(() => content.slice())
   await browser.openEntry(LISTED.entries[0]!)

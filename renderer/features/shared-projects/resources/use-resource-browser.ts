@@ -3,6 +3,7 @@ import type {
   HostedDeviceResourceSource,
   LentDirectoryEntry,
 } from '@quillstead/agent-protocol/hosted_device_resource_transfer'
+import { decodeFile } from '@quillstead/types/decode-file'
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 import type { MessageKey } from '../../../shell/text/translate.ts'
 import type { SharedDeviceResource, SharedDeviceResources } from '../hosted/lending/shared-device-resources.ts'
@@ -169,12 +170,13 @@ export function useResourceBrowser(inputs: { readonly port: ResourceBrowserPort 
 
 /** Nothing for what isn't text. A character that the end of the preview has cut in two doesn't count. */
 function textOf(bytes: Uint8Array): string | undefined {
-  if (bytes.includes(0)) return undefined
+  let text: string
   try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: bytes.length === PREVIEW_BYTES })
+    text = new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: bytes.length === PREVIEW_BYTES })
   } catch {
-    return undefined
+    text = decodeFile(bytes)
   }
+  return text.includes('\0') ? undefined : text
 }
 
 const PREVIEW_BYTES = 32_768
