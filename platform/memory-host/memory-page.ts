@@ -1,6 +1,6 @@
 import type { PageMessageRouter } from '@quillstead/window-host/pages/page-messages'
 import { createNotices, raiseCancelable } from '@quillstead/window-host/services/notices'
-import type { Cancelable, HostPage, KeyChord, Off, PageMessages } from '../../shell/host/desktop-host.ts'
+import type { Cancelable, HostPage, KeyChord, Off, PageMessages, WindowWish } from '../../shell/host/desktop-host.ts'
 import { createMemoryDocument, type MemoryDocument } from './memory-document.ts'
 
 export interface MemoryPage extends HostPage {
@@ -16,7 +16,7 @@ export interface MemoryPage extends HostPage {
   /** The page follows a link; answers whether the shell let it. */
   navigate(url: string): Promise<boolean>
   /** The page asks for a new window. */
-  wantWindow(url: string): void
+  wantWindow(url: string, wish?: WindowWish): void
   /** Answers whether the shell kept the keys from the page. */
   pressKeys(chord: KeyChord): boolean
   log(level: string, text: string): void
@@ -37,7 +37,7 @@ export interface LoadablePage extends MemoryPage {
 export function createMemoryPage(id: number, pageScript: string, surroundings: PageSurroundings): LoadablePage {
   const notices = createNotices<{
     'will-navigate': [event: Cancelable, url: string]
-    'window-wanted': [url: string]
+    'window-wanted': [url: string, wish: WindowWish]
     document: []
     'load-finished': []
     destroyed: []
@@ -118,7 +118,7 @@ export function createMemoryPage(id: number, pageScript: string, surroundings: P
       await page.load(url)
       return true
     },
-    wantWindow: (url) => notices.raise('window-wanted', url),
+    wantWindow: (url, wish = 'application') => notices.raise('window-wanted', url, wish),
     pressKeys(pressed) {
       for (const { chords, listener } of keyWatches) {
         const index = chords.findIndex((chord) => isSameChord(chord, pressed))

@@ -11,6 +11,9 @@ export const PERFORMANCE_PROBE_PROGRESS_CHANNEL = 'quillstead:conversation-perfo
 
 export const EXTERNAL_DEEP_LINK_EVENT = 'external-deep-link'
 
+/** A foreign document beside the page wants this address opened, which may tell what it knows. */
+export const LINK_OUT_EVENT = 'link-out'
+
 /** From the shell to pages, one channel for each event name. */
 export function eventChannel(event: string): string {
   return `quillstead:event:${event}`

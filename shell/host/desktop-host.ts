@@ -3,9 +3,9 @@
  * Types only: `main.ts` picks the host, everybody else gets the parts that it needs as arguments.
  */
 import type { ChildProcess } from 'node:child_process'
-import type { KeyChord, Off, Rect, WebDialogKind } from './known-to-pages.ts'
+import type { KeyChord, Off, Rect, WebDialogKind, WindowWish } from './known-to-pages.ts'
 
-export type { KeyChord, Off, PageMessages, Rect, WebDialogKind } from './known-to-pages.ts'
+export type { KeyChord, Off, PageMessages, Rect, WebDialogKind, WindowWish } from './known-to-pages.ts'
 
 export interface DesktopHost {
   name: string
@@ -171,7 +171,7 @@ export interface HostPage {
   capturePng(): Promise<Uint8Array>
   openDevTools(options: { detached: boolean }): void
   /** A frame of the page asks for a new window. None opens unless the listener creates one. */
-  on(event: 'window-wanted', listener: (url: string) => void): Off
+  on(event: 'window-wanted', listener: (url: string, wish: WindowWish) => void): Off
   /** Navigations of the main frame, links to other schemes ("mailto:") included. */
   on(event: 'will-navigate', listener: (event: Cancelable, url: string) => void): Off
   /** 'document': a new main-frame document begins, before its scripts run. */

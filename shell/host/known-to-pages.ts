@@ -20,6 +20,12 @@ export interface KeyChord {
   shift: boolean
 }
 
+/**
+ * Who wants a window: the application's own page, or the user, who has pressed a link that stands in the file of a foreign
+ * document; or such a document by itself. What it knows may stand in the address then.
+ */
+export type WindowWish = 'application' | 'written-link' | 'document'
+
 export interface Rect {
   x: number
   y: number

@@ -69,6 +69,21 @@ test('a window that a page asks for is guarded like every other, and none of the
   ])
 })
 
+test('a foreign document in a page opens none of the application’s screens, and the user hears of its addresses', async () => {
+  const { createMainWindow, windows, host, settled } = createWindowRoom()
+  createMainWindow()
+  await settled()
+  const { page } = windows()[0]!
+  for (const wish of ['document', 'written-link'] as const) page.wantWindow('quillstead://app/automation', wish)
+  page.wantWindow('https://evil.example/?secret', 'document')
+  page.wantWindow('https://news.example/', 'written-link')
+  await settled()
+  expect(windows()).toHaveLength(1)
+  expect(host.record.openedUrls).toEqual(['https://news.example/'])
+  const asked = page.sent.filter(({ channel }) => channel === 'quillstead:event:link-out')
+  expect(asked.map(({ payload }) => payload)).toEqual([{ url: 'https://evil.example/?secret' }])
+})
+
 test("the page server's address counts as the application's own while it is used", async () => {
   const { createMainWindow, windows, settled } = createWindowRoom({ developmentServerUrl: 'http://localhost:5183/' })
   createMainWindow()

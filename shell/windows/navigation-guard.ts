@@ -1,3 +1,4 @@
+import { eventChannel, LINK_OUT_EVENT } from '../bridge/channels.ts'
 import type { HostPage } from '../host/desktop-host.ts'
 
 export interface NavigationGuardDependencies {
@@ -12,7 +13,10 @@ export interface NavigationGuard {
   protectMainWindowNavigation(page: HostPage, openWindow: (url: string) => void): void
 }
 
-/** Keeps pages on the application's own URLs; web links go to the user's browser. */
+/**
+ * Keeps pages on the application's own URLs; web links go to the user's browser. The page asks the user first about
+ * addresses that a foreign document in it has made.
+ */
 export function createNavigationGuard({
   developmentServerUrl,
   openExternal,
@@ -38,8 +42,12 @@ export function createNavigationGuard({
   return {
     isQuillsteadRendererNavigationUrl,
     protectMainWindowNavigation(page, openWindow) {
-      page.on('window-wanted', (url) => {
-        if (isQuillsteadRendererNavigationUrl(url)) openWindow(url)
+      page.on('window-wanted', (url, wish) => {
+        const isOwn = isQuillsteadRendererNavigationUrl(url)
+        if (wish === 'application' && isOwn) openWindow(url)
+        // Nobody but the application opens its screens.
+        else if (isOwn) return
+        else if (wish === 'document') page.send(eventChannel(LINK_OUT_EVENT), { url })
         else handToBrowser(url)
       })
       page.on('will-navigate', (event, url) => {

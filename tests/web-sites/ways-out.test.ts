@@ -12,7 +12,7 @@ import { createSiteAddresses } from '../../shell/protocols/site-addresses.ts'
 import { answerRunner } from '../../shell/protocols/runner-frame.ts'
 import { openConfinedFile } from '../../shell/workspace-files/confined-file.ts'
 import projectPage from '../browser-runner/page.ts?script'
-import { startTestHost, type TestHost } from '../window-host/test-host.ts'
+import { playUser, startTestHost, type TestHost } from '../window-host/test-host.ts'
 import { HINTS, WAYS } from './ways-out.ts'
 import waysScript from './ways-out.ts?script'
 
@@ -99,6 +99,45 @@ test.each(Object.entries(PLACES))('%s tells nobody anything', async (_, open) =>
   const free = ways.filter((way) => !HINTS.includes(way)).map((way) => `${way}.free`)
   await vi.waitFor(() => expect(heard).toEqual(expect.arrayContaining(free)))
   expect(heard.filter((name) => !name.endsWith('.free'))).toEqual([])
+})
+
+test('only links that stand in the file of a site lead on unasked', async () => {
+  let wishes: string[] = []
+  const stop = window.page.on('window-wanted', (url, wish) => void wishes.push(`${wish} ${url}`))
+  const { href } = new URL('links.html', siteUrl)
+  await writeFile(
+    path.join(folder, 'links.html'),
+    `<!doctype html><style>a, button { position: fixed; inset: 0; background: white }</style>
+      <a href="https://news.example/?a=1&amp;b=2">News</a><script>
+        const way = location.hash.slice(1)
+        const secret = 'https://' + way + '.site.example/?secret'
+        const link = document.querySelector('a')
+        if (way === 'changed') link.href = secret
+        if (way === 'window') link.outerHTML = '<button onclick="window.open(secret)">Play</button>'
+        if (way === 'form') link.outerHTML = '<form action="' + secret + '"><button name="secret">Play</button></form>'
+        if (way === 'screen') link.href = 'https://app.quillstead.invalid/automation'
+        top.postMessage({ way, seen: true }, '*')
+      </script>`,
+  )
+  const user = await playUser(window)
+  for (const [way, wanted] of Object.entries({
+    written: 'written-link https://news.example/?a=1&b=2',
+    changed: 'document https://changed.site.example/?secret',
+    window: 'document https://window.site.example/?secret',
+    form: 'document https://form.site.example/?secret=',
+    screen: 'document quillstead://app/automation',
+  })) {
+    await window.page.evaluate('document.body.replaceChildren()')
+    await show(href, way)
+    wishes = []
+    await vi.waitFor(async () => {
+      // Until the frame has been painted the click goes to the page below it.
+      if (wishes.length === 0) await user.click(40, 40)
+      expect(wishes[0]).toBe(wanted)
+    })
+  }
+  stop()
+  expect(heard.filter((name) => name.endsWith('.site'))).toEqual([])
 })
 
 test('a site takes the keyboard from nobody', async () => {

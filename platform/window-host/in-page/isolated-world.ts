@@ -8,6 +8,7 @@ import { FROM_PAGE, ROAD_EVENT, TO_PAGE, type FromPage, type ToPage } from './pa
 import { createPageStateWatch } from './page-state.ts'
 import { createPanels } from './panels/panels.ts'
 import { followSite } from './site-document.ts'
+import { createWindowWishes, type WantWindow } from './window-wishes.ts'
 import type { IsolatedGlobal } from './wire.ts'
 
 /** Runs in a world of its own beside every document: it shares the page's elements, but no script object. */
@@ -21,8 +22,9 @@ export function startIsolatedWorld(applicationRoots: readonly string[]): void {
   // What the scripts of any other document make up isn't the user's wish.
   const isMeant = (event: Event) => isOwn || event.isTrusted
   const setChords = watchKeys(host.tell, isMeant)
-  watchNavigation(host.tell, isOwn)
-  watchLinks(host.tell, isMeant)
+  const wantWindow = createWindowWishes(host.tell, isOwn)
+  watchNavigation(host.tell, wantWindow, isOwn)
+  watchLinks(wantWindow, isMeant)
   limitContextMenu()
   if (isSiteDocument()) followSite(window.parent)
   if (window !== window.top) return
@@ -32,11 +34,11 @@ export function startIsolatedWorld(applicationRoots: readonly string[]): void {
   const state = createPageStateWatch()
   host.tell(['document', location.href, state.read()])
   state.watch((changed) => host.tell(['state', changed]))
-  const toPage = openRoadToPage(host)
+  const toPage = openRoadToPage(host, wantWindow)
 }
 
 /** Answers how to tell the page's own world something. */
-function openRoadToPage(host: HostConnection): (message: ToPage) => void {
+function openRoadToPage(host: HostConnection, wantWindow: WantWindow): (message: ToPage) => void {
   const road = document.createElement('div')
   const toPage = (message: ToPage) => void road.dispatchEvent(new CustomEvent(TO_PAGE, { detail: message }))
 
@@ -45,7 +47,8 @@ function openRoadToPage(host: HostConnection): (message: ToPage) => void {
     if (!message) return
     event.preventDefault()
     try {
-      host.tell(message)
+      if (message[0] === 'window-wanted') wantWindow(message[1], false)
+      else host.tell(message)
     } catch (error) {
       if (message[0] === 'invoke') toPage(['answer', message[1], false, (error as Error).message])
       else reportError(error)

@@ -1,4 +1,4 @@
-import type { KeyChord, Rect, WebDialogKind } from '../../../shell/host/known-to-pages.ts'
+import type { KeyChord, Rect, WebDialogKind, WindowWish } from '../../../shell/host/known-to-pages.ts'
 
 /**
  * What passes between the shell's side of the window host and the isolated world of a document, as texts of the value
@@ -26,7 +26,7 @@ export type FrameMessage =
   | [kind: 'menu-wanted']
   /** In the main frame, and to an address that the engine asks nobody for. */
   | [kind: 'navigation-wanted', url: string]
-  | [kind: 'window-wanted', url: string]
+  | [kind: 'window-wanted', url: string, wish: WindowWish]
 
 export type FromHost =
   | [kind: 'answer', id: number, succeeded: boolean, value: unknown]

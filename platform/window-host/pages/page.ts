@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
-import type { Cancelable, HostPage, KeyChord, Off } from '../../../shell/host/desktop-host.ts'
+import type { Cancelable, HostPage, KeyChord, Off, WindowWish } from '../../../shell/host/desktop-host.ts'
 import type { DevtoolsConnection } from '../devtools/connection.ts'
 import type { DevtoolsSession } from '../devtools/session.ts'
 import type { DocumentMessage, FrameMessage, PageState, Panel, PanelAnswer, ViewInput } from '../in-page/wire.ts'
@@ -44,7 +44,7 @@ type PageNotices = {
   'load-finished': []
   destroyed: []
   'will-navigate': [Cancelable, string]
-  'window-wanted': [string]
+  'window-wanted': [url: string, wish: WindowWish]
   console: [level: string, text: string]
   state: [PageState]
   view: [id: number, input: ViewInput]
@@ -270,7 +270,7 @@ export class Page implements HostPage {
     session.on('Page.windowOpen', ({ url, userGesture }) => {
       const isOrdered = engineOpened(targetId, url)
       // Foreign content may stand in a frame: without the user it opens nothing.
-      if (!isOrdered && userGesture) this.#windowWanted(url)
+      if (!isOrdered && userGesture) this.#windowWanted(url, 'document')
     })
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const target = openSession(sessionId)
@@ -321,10 +321,10 @@ export class Page implements HostPage {
   }
 
   #receiveFromFrame(message: FrameMessage): void {
-    const [kind, detail] = message
+    const [kind, detail, wish] = message
     if (kind === 'key') this.#keyPressed(detail)
     if (kind === 'menu-wanted') this.#dependencies.menuWanted(this)
-    if (kind === 'window-wanted') this.#windowWanted(detail)
+    if (kind === 'window-wanted') this.#windowWanted(detail, wish)
     if (kind === 'navigation-wanted' && this.#permits(detail)) this.load(detail).catch(this.#dependencies.complain)
   }
 
@@ -357,8 +357,8 @@ export class Page implements HostPage {
     }
   }
 
-  #windowWanted(engineUrl: string): void {
-    this.#notices.raise('window-wanted', this.#dependencies.addresses.toCanonicalUrl(engineUrl))
+  #windowWanted(engineUrl: string, wish: WindowWish): void {
+    this.#notices.raise('window-wanted', this.#dependencies.addresses.toCanonicalUrl(engineUrl), wish)
   }
 
   #allowsNavigation(url: string): boolean {

@@ -30,6 +30,7 @@ import {
 import { appI18n } from '../text/i18n.ts'
 import { installTranslator } from '../text/translate.ts'
 import { followDeepLinks } from './deep-links.ts'
+import { followLinksOut } from './links-out.ts'
 import { prepareFirstPicture } from './first-picture.ts'
 import type { PageStartupContext } from './page-startup.ts'
 import { createPageRouter, signInFor } from './router.ts'
@@ -121,7 +122,12 @@ export function createPageStartupContext(): PageStartupContext<Component, Applic
       trackApplicationReady: () =>
         trackClientEvent('client.app.ready', {}, { durationMs: Math.round(performance.now()) }),
     },
-    navigation: { configureDeepLinks: () => followDeepLinks(router) },
+    navigation: {
+      configureDeepLinks() {
+        followDeepLinks(router)
+        followLinksOut()
+      },
+    },
   }
 }
 
