@@ -1,4 +1,5 @@
 import type { ProjectedToolInvocation } from '@quillstead/types/projection'
+import { FOR_MODEL } from '@quillstead/types/run-reasons'
 import { beforeEach, expect, test } from 'vitest'
 import { aProjector } from './projector.fixture.ts'
 import { Contents, Ledger, RUN_ID, SIGNAL, timeAt, wireRef } from './records.fixture.ts'
@@ -47,8 +48,13 @@ test('a call is shown from its request to its result', async () => {
   await expect(tool('requested', { request_ref: wireRef(contents.refer([])) })).rejects.toThrow('must be a JSON object')
   await tool('requested')
   expect(call()).toMatchObject({ actual_tool_name: 'quillstead.capability.unknown@1', tool_call_id: 'call' })
-  await tool('failed', { error: { code: 'ERROR_CODE_POLICY_DENIED', safe_message: 'No' } })
+  const told = wireRef(contents.refer({ error: 'No', [FOR_MODEL]: 'No, but there are others' }))
+  await tool('failed', {
+    error: { code: 'ERROR_CODE_POLICY_DENIED', safe_message: 'No' },
+    diagnostic_result_ref: told,
+  })
   expect(call()).toMatchObject({ status: 'failed', error: 'No', error_code: 'policy_denied' })
+  expect(page.projector.messages[0]?.tool_results?.['call']?.result).toEqual({ error: 'No' })
 })
 
 test('a result that nobody knows is looked for as long as the run waits for it', async () => {

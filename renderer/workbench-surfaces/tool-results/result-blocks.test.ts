@@ -1,4 +1,5 @@
-import { beforeAll, expect, test } from 'vitest'
+import { RUN_REASONS } from '@quillstead/types/run-reasons'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { setInterfaceLocale } from '../../shell/text/i18n.ts'
 import { toolCallDetailText } from './detail.ts'
 import { buildToolExecutionPanelModel } from './execution-panel.ts'
@@ -38,6 +39,16 @@ test.each<[string, Partial<ToolCallView>, unknown]>([
 ])('%s with %j shows %j', (name, fields, blocks) => {
   expect(blocksOf(name, fields)).toEqual(blocks)
   expect(hasToolResultBlocks(aCall(name, fields))).toBe(blocks !== undefined)
+})
+
+test('why the model’s call came to nothing is told in the user’s language, and once', async () => {
+  await setInterfaceLocale('zh-CN')
+  onTestFinished(async () => void (await setInterfaceLocale('en-US')))
+  const call = { ...failed, detail: RUN_REASONS.noSuchTool }
+  const told = [{ ...reason, text: '模型调用了一个不存在的工具。' }]
+  for (const name of ['repo_open', 'web_fetch']) {
+    expect(blocksOf(name, { ...call, result: { error: call.detail } })).toEqual(told)
+  }
 })
 
 test('what the agent hands over and writes down shows with its words', () => {

@@ -4,7 +4,7 @@ import type { ApiFormat } from '@quillstead/test-model-provider/formats'
 import { call, refuse, reply, type RequestBody, send, think, type Turn } from '@quillstead/test-model-provider/turns'
 import { afterEach, expect, test } from 'vitest'
 import { projectionOf } from '../conversations.fixture.ts'
-import { openTestAgent, type TestAgent } from './agent-loop.fixture.ts'
+import { openTestAgent, routeTo, type TestAgent } from './agent-loop.fixture.ts'
 import { WRITTEN_CALLS } from './calls-in-text/written-calls.fixture.ts'
 
 let agent: TestAgent
@@ -258,6 +258,23 @@ test.each([
   expect(first).toMatch(/^You are Quillstead.*Hello/s)
   expect(JSON.stringify(others)).not.toContain('You are Quillstead')
   expect(agent.provider.requests).toHaveLength(3)
+})
+
+test.each([
+  ['openai', '/chat/completions'],
+  ['anthropic', '/v1'],
+  ['anthropic', '/v1/messages/'],
+] as const)('%s: an address that ends in %s works', async (api_format, end) => {
+  agent = await openTestAgent({ format: api_format, turns: [['Hi.']] })
+  const provider = { base_url: agent.provider.baseUrl + end, api_format }
+  const run = await agent.ask('Hello', { model_selection: routeTo(agent.provider, api_format, { provider }) })
+  expect(await agent.outcome(run)).toMatchObject({ said: ['Hi.'] })
+})
+
+test('whoever has called tools keeps them, whatever is refused in words about tools', async () => {
+  agent = await openTestAgent({ turns: [[call('list_directory')], [refuse(400, 'This tool result isn’t supported')]] })
+  expect(await agent.outcome(await agent.ask('Go'))).toMatchObject({ said: ['Done.'] })
+  expect(agent.provider.requests.at(-1)!.body.tools).toBeDefined()
 })
 
 test('a server that loads its model is asked until it has done so', async () => {

@@ -88,7 +88,10 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
         const offer = { instructions, tools: offered }
         const fixedBytes = Buffer.byteLength(JSON.stringify(offer))
         const canRepeat = (failure: DeviceFailure): boolean => pauseBeforeRepeat(sheet, speech, failure) !== null
+        const wasShortened = isShortened(journal, sheet)
         await condense({ sheet, route, telling, room, fixedBytes, canRepeat }, signal)
+        // There is a tool now that reads the originals.
+        if (isShortened(journal, sheet) !== wasShortened) continue
         const isBeginningGone = telling.notes !== '' || telling.cutUntil !== null
         if (isBeginningGone) telling.reminders ??= tools.reminders(sheet, workplace)
         const bytes = fixedBytes + sizeOfTelling(telling)

@@ -40,6 +40,7 @@ test('what is in the middle of a pasted text can be read, piece by piece', async
   })
   const run = await agent.ask(`${filler}The code is heron.${filler}`)
   expect(await agent.outcome(run)).toMatchObject({ said: ['It is heron.'] })
+  expect(JSON.stringify(agent.provider.requests[0]!.body.tools)).toContain('context_read')
 })
 
 test('what a small model can’t take in is only missing there', async () => {
