@@ -16,6 +16,7 @@ beforeAll(() => {
   mkdirSync(path.join(workplace.folder, 'moved'))
   writeFileSync(path.join(workplace.folder, 'moved/.git'), 'gitdir: ../docs\n')
   mkdirSync(path.join(workplace.folder, 'src'))
+  writeFileSync(path.join(workplace.folder, 'notes.md'), '')
 })
 afterAll(() => workplace.remove())
 
@@ -50,6 +51,7 @@ test.each([
   ['git push', 'git push --repo 185999660:x'],
   ['git push', 'git push --rep 185999660:x'],
   ['git push', 'git push ./docs'],
+  ['git push', 'cd notes.md && git push origin'],
   ['git fetch', 'git fetch 185999660:x'],
   ['git fetch', 'git fetch --multiple origin 185999660:x'],
   ['git pull', 'git pull 185999660:x'],

@@ -96,8 +96,10 @@ function remotesIn(words: readonly CommandWord[]): string[] | null {
 
 async function remotesOf({ folder, workplace }: Standpoint): Promise<string[]> {
   const options = { cwd: folder, env: programEnvironment(workplace.commandPath), timeout: 5000 }
-  return promisify(execFile)('git', ['remote'], options).then(
-    ({ stdout }) => stdout.split('\n').filter(Boolean),
-    () => [],
-  )
+  try {
+    const { stdout } = await promisify(execFile)('git', ['remote'], options)
+    return stdout.split('\n').filter(Boolean)
+  } catch {
+    return []
+  }
 }
