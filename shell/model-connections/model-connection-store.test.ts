@@ -118,24 +118,25 @@ test('a file of an earlier version is taken over', async () => {
   expect(JSON.parse(written)).toMatchObject({ extra: true, owners: { 'device-one': { color: 'blue' } } })
 })
 
-test('a torn file is kept beside a new one', async () => {
-  await writeStore('{"schema_version": "quillst')
-  expect(await store.list(OWNER)).toEqual([])
-  await save()
-  const kept = (await readdir(path.dirname(file))).find((name) => name.includes('damaged')) ?? ''
-  expect(await readFile(path.join(path.dirname(file), kept), 'utf8')).toBe('{"schema_version": "quillst')
-})
-
-test.each([[[]], [{}], [{ schema_version: 'quillstead.model-connections.v2', owners: {} }]])(
-  'a file that this version does not know stays as it is: %j',
-  async (document) => {
-    await writeStore(document)
-    const corrupt = { code: 'MODEL_CONNECTION_STORE_CORRUPT' }
-    await expect(store.list(OWNER)).rejects.toMatchObject(corrupt)
-    await expect(save()).rejects.toMatchObject(corrupt)
-    expect(JSON.parse(await readFile(file, 'utf8'))).toEqual(document)
+test.each(['{"schema_version": "quillst', '', '{}', '[]', '{"schema_version":"quillstead.model-connections.v1"}'])(
+  'a damaged file is kept beside a new one: %j',
+  async (damaged) => {
+    await writeStore(damaged)
+    expect(await store.list(OWNER)).toEqual([])
+    await save()
+    const kept = (await readdir(path.dirname(file))).find((name) => name.includes('damaged')) ?? ''
+    expect(await readFile(path.join(path.dirname(file), kept), 'utf8')).toBe(damaged)
   },
 )
+
+test('the file of a later version stays as it is', async () => {
+  const document = { schema_version: 'quillstead.model-connections.v2', owners: {} }
+  await writeStore(document)
+  const unknown = { code: 'MODEL_CONNECTION_STORE_CORRUPT' }
+  await expect(store.list(OWNER)).rejects.toMatchObject(unknown)
+  await expect(save()).rejects.toMatchObject(unknown)
+  expect(JSON.parse(await readFile(file, 'utf8'))).toEqual(document)
+})
 
 test('a write that fails leaves nothing in memory and stops no other', async () => {
   await save({ name: 'Old' })

@@ -203,24 +203,21 @@ async function readDocument(file: string, logger: Pick<Console, 'warn'>): Promis
   if (written === null) return { schema_version: SCHEMA, owners: {} }
 
   let rewritesRefs = false
-  let document: unknown
-  try {
-    document = JSON.parse(written, (key, value: unknown) => {
-      if (key !== 'credential_ref' || typeof value !== 'string') return value
-      const ref = currentCredentialRef(value)
-      rewritesRefs ||= ref !== value
-      return ref
-    })
-  } catch {
+  const document = parseJson(written, (key, value) => {
+    if (key !== 'credential_ref' || typeof value !== 'string') return value
+    const ref = currentCredentialRef(value)
+    rewritesRefs ||= ref !== value
+    return ref
+  })
+  if (!isConnectionDocument(document)) {
+    if (isOfLaterRelease(document)) {
+      const message = 'model connection store uses an unsupported schema'
+      throw new ModelConnectionError('MODEL_CONNECTION_STORE_CORRUPT', message)
+    }
     // Connections can be made again, but not by a user whose settings refuse to open.
     setAside(file)
     logger.warn('[model-connections] the file was damaged; it is kept beside a new one', { file })
     return { schema_version: SCHEMA, owners: {} }
-  }
-
-  if (!isConnectionDocument(document)) {
-    const message = 'model connection store is corrupt or uses an unsupported schema'
-    throw new ModelConnectionError('MODEL_CONNECTION_STORE_CORRUPT', message)
   }
   if (!rewritesRefs && document.schema_version === SCHEMA) return document
   const upgraded = { ...document, schema_version: SCHEMA }
@@ -233,9 +230,25 @@ async function writeDocument(file: string, document: ConnectionDocument): Promis
   await replaceFile(file, `${JSON.stringify(document, null, 2)}\n`, { mode: 0o600 })
 }
 
+/** Undefined for what isn't JSON. */
+function parseJson(written: string, revive: (key: string, value: unknown) => unknown): unknown {
+  try {
+    return JSON.parse(written, revive)
+  } catch {
+    return undefined
+  }
+}
+
+const KNOWN_SCHEMAS: readonly unknown[] = [SCHEMA, LEGACY_SCHEMA]
+
 function isConnectionDocument(value: unknown): value is ConnectionDocument {
-  if (!isJsonObject(value) || !isJsonObject(value.owners)) return false
-  return value.schema_version === SCHEMA || value.schema_version === LEGACY_SCHEMA
+  return isJsonObject(value) && isJsonObject(value.owners) && KNOWN_SCHEMAS.includes(value.schema_version)
+}
+
+function isOfLaterRelease(value: unknown): boolean {
+  return (
+    isJsonObject(value) && typeof value.schema_version === 'string' && !KNOWN_SCHEMAS.includes(value.schema_version)
+  )
 }
 
 /** An owner without an entry has an empty one. */
