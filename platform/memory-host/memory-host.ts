@@ -107,6 +107,7 @@ export function createMemoryHost(options: MemoryHostOptions = {}): MemoryHost {
         deepLinkHandlers.set(scheme, JSON.stringify([program, args]))
         return true
       },
+      removeLostDeepLinkHandler: () => false,
       on: notices.on,
       quit() {
         if (!raiseCancelable((event) => notices.raise('before-quit', event))) record.exitCodes.push(0)

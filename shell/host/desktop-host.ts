@@ -38,7 +38,7 @@ export interface HostLaunch {
 
 export type LaunchingApp = Omit<
   HostApp,
-  'isDeepLinkHandler' | 'setDeepLinkHandler' | 'setMenu' | 'setDockIcon' | 'gpuFeatures'
+  'isDeepLinkHandler' | 'setDeepLinkHandler' | 'removeLostDeepLinkHandler' | 'setMenu' | 'setDockIcon' | 'gpuFeatures'
 >
 
 export interface Cancelable {
@@ -79,6 +79,8 @@ export interface HostApp {
   refuseLaunches(): void
   isDeepLinkHandler(scheme: string, program?: string, args?: string[]): boolean
   setDeepLinkHandler(scheme: string, program?: string, args?: string[]): boolean
+  /** Links go to the system's own choice again if the program that `setDeepLinkHandler` has named is gone. */
+  removeLostDeepLinkHandler(scheme: string): boolean
   on(event: 'second-instance', listener: (commandLine: string[]) => void): Off
   on(event: 'open-url', listener: (event: Cancelable, url: string) => void): Off
   on(event: 'activate' | 'all-windows-closed', listener: () => void): Off

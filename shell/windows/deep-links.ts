@@ -13,7 +13,7 @@ export function isExternalQuillsteadDeepLinkUrl(rawUrl: string): boolean {
 }
 
 export interface DeepLinkDependencies {
-  app: Pick<HostApp, 'isDeepLinkHandler' | 'setDeepLinkHandler' | 'launchScript'>
+  app: Pick<HostApp, 'isDeepLinkHandler' | 'setDeepLinkHandler' | 'removeLostDeepLinkHandler' | 'launchScript'>
   windowManager: Pick<QuillsteadWindowManager, 'focusPreferred' | 'getPreferred'>
   /** Opens a window, which calls the flush when its page has loaded. */
   openMainWindow(): void
@@ -69,6 +69,8 @@ export function createDeepLinks({
 
     registerExternalDeepLinkProtocol() {
       if (env.QUILLSTEAD_REGISTER_DEEP_LINK_PROTOCOL !== '1') {
+        // One that was unpacked here, and then deleted, would keep the links from those that the system knows.
+        app.removeLostDeepLinkHandler(DEEP_LINK_SCHEME)
         return { registered: false, reason: isDev ? 'development-disabled' : 'bundle-owned' }
       }
       // An unpackaged start is a program with the application's script as its argument.

@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -35,6 +35,33 @@ test.skipIf(!hasLinuxDesktopTools())('a Linux desktop opens links with exactly t
   const desktopFile = join(folder, 'applications', 'test-scheme-link-handler.desktop')
   execFileSync('gio', ['launch', desktopFile, 'test-scheme:a'], { env })
   await vi.waitFor(() => expect(JSON.parse(readFileSync(opened, 'utf8'))).toEqual([...odd, 'test-scheme:a']))
+})
+
+test.skipIf(!hasLinuxDesktopTools())('links open without a known desktop, and those of a deleted program go', () => {
+  const env = { ...process.env, XDG_DATA_HOME: folder, XDG_CONFIG_HOME: folder, XDG_CURRENT_DESKTOP: '', DISPLAY: ':9' }
+  const run = createRunNow({ timeoutMs: 60_000, env })
+  const links = createDeepLinkRegistration({ name: () => 'Quillstead', env, log, run })
+  const [plain, spaced, opened] = ['program', 'my program', 'opened'].map((name) => join(folder, name)) as [
+    string,
+    string,
+    string,
+  ]
+  const desktopFile = join(folder, 'applications', 'test-scheme-link-handler.desktop')
+  writeFileSync(plain, `#!/bin/sh\necho "$2" > ${opened}\n`, { mode: 0o755 })
+  writeFileSync(spaced, '')
+
+  expect(links.setDeepLinkHandler('test-scheme', plain, ['open'])).toBe(true)
+  run('xdg-open', ['test-scheme:a'])
+  expect(readFileSync(opened, 'utf8')).toBe('test-scheme:a\n')
+  expect(links.removeLostDeepLinkHandler('test-scheme')).toBe(false)
+
+  expect(links.setDeepLinkHandler('test-scheme', spaced)).toBe(true)
+  expect(links.removeLostDeepLinkHandler('test-scheme')).toBe(false)
+  rmSync(spaced)
+  expect(links.removeLostDeepLinkHandler('test-scheme')).toBe(true)
+  expect(existsSync(desktopFile)).toBe(false)
+  expect(links.removeLostDeepLinkHandler('test-scheme')).toBe(false)
+  expect(log).not.toHaveBeenCalled()
 })
 
 test('what the platform cannot do or refuses is answered with false', () => {

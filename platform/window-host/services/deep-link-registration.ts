@@ -1,10 +1,13 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { isAbsolute, join } from 'node:path'
 import type { HostApp } from '../../../shell/host/desktop-host.ts'
 import { createRunNow, type RunNow } from './run-now.ts'
 
-export type DeepLinkRegistration = Pick<HostApp, 'isDeepLinkHandler' | 'setDeepLinkHandler'>
+export type DeepLinkRegistration = Pick<
+  HostApp,
+  'isDeepLinkHandler' | 'setDeepLinkHandler' | 'removeLostDeepLinkHandler'
+>
 
 export interface DeepLinkRegistrationDependencies {
   /** The application's name as the system shows it. */
@@ -41,12 +44,15 @@ export function createDeepLinkRegistration(dependencies: DeepLinkRegistrationDep
         system.set(scheme, [program, ...args])
         return system.isSet(scheme, [program, ...args])
       }),
+    removeLostDeepLinkHandler: (scheme) => attempt((system) => system.removeLost(scheme)),
   }
 }
 
 interface LinkHandlers {
   isSet(scheme: string, command: string[]): boolean
   set(scheme: string, command: string[]): void
+  /** Answers whether there was one whose program is gone. */
+  removeLost(scheme: string): boolean
 }
 
 function desktopFiles(name: () => string, env: NodeJS.ProcessEnv, run: RunNow): LinkHandlers {
@@ -77,12 +83,33 @@ function desktopFiles(name: () => string, env: NodeJS.ProcessEnv, run: RunNow): 
       writeFileSync(join(folder, fileOf(scheme)), entry(scheme, command))
       run('xdg-mime', ['default', fileOf(scheme), mediaType(scheme)])
     },
+    removeLost(scheme) {
+      const file = join(folder, fileOf(scheme))
+      const program = existsSync(file) ? programOf(readFileSync(file, 'utf8')) : null
+      if (program === null || existsSync(program)) return false
+      rmSync(file)
+      return true
+    },
   }
 }
 
-/** An argument of a desktop file's command: quoted, and with the sign of its placeholders doubled. */
+/**
+ * An argument of a desktop file's command, with the sign of its placeholders doubled. Where no desktop is known,
+ * `xdg-open` takes quotes for a part of the program's name, so only what needs them has them.
+ */
 function quoteArgument(text: string): string {
-  return `"${text.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`
+  const argument = text.replaceAll('%', '%%')
+  return text === '' || RESERVED.test(text) ? `"${argument.replace(/["`$\\]/g, '\\$&')}"` : argument
+}
+
+const RESERVED = /[\s"'`\\<>~|&;$*?#()]/
+
+/** Null when the desktop file isn't one of ours, which name their program by its whole path. */
+function programOf(entry: string): string | null {
+  const command = /^Exec=(.*)$/m.exec(entry)?.[1]?.replaceAll('\\\\', '\\') ?? ''
+  const [, quoted, plain = ''] = /^(?:"((?:[^"\\]|\\.)*)"|(\S+))/.exec(command) ?? []
+  const program = (quoted?.replace(/\\(.)/g, '$1') ?? plain).replaceAll('%%', '%')
+  return isAbsolute(program) ? program : null
 }
 
 /** Every value of a desktop file is one line with escapes of its own. */
@@ -102,5 +129,7 @@ function registryKeys(run: RunNow): LinkHandlers {
       run('reg.exe', ['add', keyOf(scheme), '/v', 'URL Protocol', '/d', '', '/f'])
       run('reg.exe', ['add', commandKeyOf(scheme), '/ve', '/d', commandLine(command), '/f'])
     },
+    // There is no package for Windows yet, so nobody could have removed one.
+    removeLost: () => false,
   }
 }
