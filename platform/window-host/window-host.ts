@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { DesktopHost, HostWindow } from '../../shell/host/desktop-host.ts'
 import { WINDOW_HOST_NAME } from '../../shell/host/host-name.ts'
 import type { EngineProcess } from './devtools/engine-process.ts'
+import { systemLanguages } from './devtools/system-languages.ts'
 import { complainUnlessGone } from './devtools/unawaited.ts'
 import { createDialogs } from './dialogs/dialogs.ts'
 import { askForPath } from './dialogs/path-questions.ts'
@@ -51,6 +52,7 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
   let views: Promise<Views> | null = null
   let viewsClosed: Promise<void> | undefined
 
+  const { clock } = systemLanguages(env)
   const isApplication = (url: string) => applicationUrls.some((start) => url.startsWith(start))
   const schemes = createSchemeInterception({ schemes: launch.grantedSchemes, isApplication, log })
   const messages = createPageMessages(log)
@@ -65,6 +67,7 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
     isolatedScript: scripts.isolated(),
     headless,
     userAgent: () => userAgent,
+    clock,
     receive: messages.receive,
     menuWanted: (page) => menu.toggle(windows.byPage(page.id)!),
     complain,

@@ -55,6 +55,9 @@ MimeType=x-scheme-handler/quillstead;
 StartupWMClass=Quillstead
 `
 
+/** Other browsers bring theirs, and whoever has one of them wants no Chromium. */
+const CHROMIUM_LANGUAGES = 'chromium-l10n | google-chrome-stable | microsoft-edge-stable'
+
 function control(version: string, kilobytes: number): string {
   // Behind "~", a preview is older than its release.
   return `Package: quillstead
@@ -62,7 +65,7 @@ Version: ${version.replace('-', '~')}
 Architecture: ${DEBIAN_ARCHITECTURE}
 Maintainer: Quillstead <packages@quillstead.invalid>
 Depends: chromium | google-chrome-stable | microsoft-edge-stable, xdg-utils, ca-certificates, libstdc++6, libc6 (>= 2.28)
-Recommends: ${[...DEBIAN_RECOMMENDS, 'zenity', 'libsecret-tools'].join(', ')}
+Recommends: ${[CHROMIUM_LANGUAGES, ...DEBIAN_RECOMMENDS, 'zenity', 'libsecret-tools'].join(', ')}
 Installed-Size: ${kilobytes}
 Section: misc
 Priority: optional

@@ -3,7 +3,10 @@ import { ENGINE_SETTING, findConfinedEngine, findEngine } from '../../platform/w
 import { runQuietly, SetupError } from './processes.mjs'
 import { withSetupLock } from './setup-lock.mjs'
 
-/** What a browser engine wants beside it on Debian. Without these fonts Chinese, emoji and signs show as boxes. */
+/**
+ * What a browser engine wants beside it on Debian. Without its package of languages it speaks English only, and without
+ * these fonts Chinese, emoji and signs show as boxes.
+ */
 export const DEBIAN_RECOMMENDS = [
   'chromium-sandbox',
   'fonts-liberation',
@@ -11,7 +14,7 @@ export const DEBIAN_RECOMMENDS = [
   'fonts-noto-cjk',
   'fonts-noto-color-emoji',
 ]
-const DEBIAN_PACKAGES = ['chromium', ...DEBIAN_RECOMMENDS]
+const DEBIAN_PACKAGES = ['chromium', 'chromium-l10n', ...DEBIAN_RECOMMENDS]
 
 /** Makes sure that there is a browser engine to draw the windows: installs one where that needs no question. */
 export async function prepareEngine() {

@@ -51,6 +51,7 @@ export async function startTestHost(
   pages: Record<string, string>,
   beforeEngine: (host: WindowHost) => Promise<void> = async () => {},
   display: string | null = null,
+  settings: NodeJS.ProcessEnv = {},
 ): Promise<TestHost> {
   const userDataPath = await mkdtemp(join(tmpdir(), 'window-host-'))
   const process: TestHost['process'] & ProcessEnd = { exit: (code) => void (process.exited = code) }
@@ -61,7 +62,7 @@ export async function startTestHost(
     resourcesRoot: userDataPath,
     launchScript: null,
     headless: display === null,
-    ...(display !== null && { env: { ...globalThis.process.env, DISPLAY: display, WAYLAND_DISPLAY: '' } }),
+    env: { ...globalThis.process.env, ...(display !== null && { DISPLAY: display, WAYLAND_DISPLAY: '' }), ...settings },
     applicationUrls: ['quillstead://app/'],
     process,
     log: { info() {}, warn: complain, error: complain },

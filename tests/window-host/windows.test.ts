@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { readFile, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import type { HostWindow } from '../../shell/host/desktop-host.ts'
 import { startTestHost, type TestHost } from './test-host.ts'
 
 let host: TestHost
@@ -123,3 +124,22 @@ test('chosen keys reach the shell once a press and never the page', async () => 
 async function enginePid(userDataPath: string): Promise<number> {
   return Number((await readlink(`${userDataPath}/page-engine/SingletonLock`)).split('-').at(-1))
 }
+
+test('pages know the language and the clock of the system, in every window and for as long as one is there', async () => {
+  const settings = { LANGUAGE: '', LC_ALL: '', LANG: 'zh_CN.UTF-8', LC_TIME: 'en_GB.UTF-8' }
+  host = await startTestHost(pages, undefined, null, settings)
+  const first = await host.open('quillstead://app/')
+  const second = await host.open('quillstead://app/')
+  const told = (window: HostWindow) =>
+    window.page.evaluate(
+      '[navigator.languages.join(), new Date(2026, 0, 31, 15).toLocaleString([], { timeStyle: "short" })]',
+    )
+  const expected = ['zh-CN,zh', '15:00']
+  expect(await told(first)).toEqual(expected)
+  expect(await told(second)).toEqual(expected)
+  first.destroy()
+  await vi.waitFor(() => expect(first.isDestroyed()).toBe(true))
+  expect(await told(second)).toEqual(expected)
+  await second.load('quillstead://app/other')
+  expect(await told(second)).toEqual(expected)
+})

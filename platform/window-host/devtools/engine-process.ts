@@ -3,6 +3,7 @@ import type { Readable, Writable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
 import { connectDevtools, type DevtoolsConnection } from './connection.ts'
 import { prepareProfile } from './engine-profile.ts'
+import { systemLanguages } from './system-languages.ts'
 
 export interface EngineOptions {
   executable: string
@@ -76,7 +77,7 @@ function engineEnvironment({ isDark, env = process.env }: EngineOptions): NodeJS
   }
 }
 
-function engineArguments({ profilePath, headless, isDark, switches, firstWindow }: EngineOptions): string[] {
+function engineArguments({ profilePath, headless, isDark, switches, firstWindow, env = process.env }: EngineOptions) {
   const flags = [
     '--remote-debugging-pipe',
     `--user-data-dir=${profilePath}`,
@@ -109,6 +110,8 @@ function engineArguments({ profilePath, headless, isDark, switches, firstWindow 
     '--disable-renderer-backgrounding',
     '--disable-backgrounding-occluded-windows',
   ]
+  const { read: languages } = systemLanguages(env)
+  if (languages.length > 0) flags.push(`--accept-lang=${languages.join(',')}`)
   if (headless) flags.push('--headless')
   if (isDark) flags.push('--force-dark-mode')
   if (isRoot()) flags.push('--no-sandbox')

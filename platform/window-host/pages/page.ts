@@ -27,6 +27,8 @@ export interface PageDependencies {
   /** Whether a page at this address is one of the application's own: only they may speak. */
   isApplication(canonicalUrl: string): boolean
   userAgent(): string
+  /** How the user's system writes times. Null: as the engine does. */
+  clock: string | null
   /** There is nobody to answer what `alert`, `confirm` and `prompt` ask. */
   headless: boolean
   receive(page: Page, document: PageDocument, message: DocumentMessage): void
@@ -207,7 +209,7 @@ export class Page implements HostPage {
     { engine, session: openSession }: Pick<DevtoolsConnection, 'engine' | 'session'>,
     attached: AttachedTarget,
   ): void {
-    const { addresses, pageScript, userAgent, complain } = this.#dependencies
+    const { addresses, pageScript, userAgent, clock, complain } = this.#dependencies
     const session = openSession(attached.sessionId)
     this.#isAttached = true
     const { targetId } = attached.targetInfo
@@ -221,6 +223,7 @@ export class Page implements HostPage {
       },
     })
     session.send('Emulation.setUserAgentOverride', { userAgent: userAgent() }).catch(complain)
+    if (clock) session.send('Emulation.setLocaleOverride', { locale: clock }).catch(complain)
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript }).catch(complain)
     this.#attachFrames(openSession, session, targetId, targetId)
     this.#loading.follow(session, targetId)
