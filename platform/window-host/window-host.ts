@@ -26,7 +26,7 @@ import { createPowerSaveBlocker } from './services/power-save-blocker.ts'
 import { createSecureStorage } from './services/secure-storage.ts'
 import { createSystemActions } from './services/system-actions.ts'
 import { createSystemUpdates } from './services/system-updates.ts'
-import { createUpdateClient } from './services/update-client.ts'
+import { canReplace, createUpdateClient } from './services/update-client.ts'
 import type { Views } from './views/views.ts'
 import { createWindowCollection } from './windows/window-collection.ts'
 import type { Window } from './windows/window.ts'
@@ -128,15 +128,17 @@ export function createWindowHost(launch: WindowHostLaunch): WindowHost {
     relaunch: { file: process.execPath, args: options.launchScript ? [options.launchScript] : [], env },
     quit: application.host.quit,
   }
-  const updates = options.isKeptBySystem
-    ? createSystemUpdates(installation)
-    : createUpdateClient({
-        ...installation,
-        isPackaged: options.isPackaged,
-        publicKey: options.updateKey ?? null,
-        fetch,
-        run: processes.run,
-      })
+  // Whoever can't replace it has its new versions from somebody else, such as the administrator.
+  const updates =
+    options.isKeptBySystem || (options.isPackaged && !canReplace(options.appRoot))
+      ? createSystemUpdates(installation)
+      : createUpdateClient({
+          ...installation,
+          isPackaged: options.isPackaged,
+          publicKey: options.updateKey ?? null,
+          fetch,
+          run: processes.run,
+        })
 
   const createOverlay = createOverlays({
     /** It shares its engine with websites, so it only hears: nobody answers what it asks. */

@@ -1,19 +1,21 @@
 import { spawn } from 'node:child_process'
-import { createHash, generateKeyPairSync, sign } from 'node:crypto'
+import { createHash, generateKeyPairSync, randomBytes, sign } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, createServer as createTcpServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { createChildProcesses } from './child-processes.ts'
 import { createUpdateClient, type UpdateClientDependencies } from './update-client.ts'
+import { downloadPackage } from './update-package.ts'
 
 const processes = createChildProcesses()
 const { publicKey, privateKey } = generateKeyPairSync('ed25519')
 const pem = publicKey.export({ type: 'spki', format: 'pem' }).toString()
 const feedFile = `/latest-linux-${process.arch}.json`
+const LARGE = 8 * 1024 * 1024
 let root = ''
 let feed: Server
 let files: Record<string, string | Buffer> = {}
@@ -105,6 +107,28 @@ describe.skipIf(process.platform === 'win32')('with a packaged application', () 
     client.quitAndInstall({ silent: false, relaunch: true })
     await vi.waitFor(async () => expect(await readFile(join(root, 'starts'), 'utf8')).toBe('2.0.0old'))
     expect(await readdir(join(root, 'app'))).toEqual(['old.txt'])
+  })
+
+  test('a server that closes its connection behind the package, or within it, ends nothing but that', async () => {
+    const large = randomBytes(LARGE)
+    let sent = LARGE
+    const closing = createTcpServer((socket) => {
+      socket.on('error', () => {})
+      socket.once('data', () => {
+        socket.end(
+          Buffer.concat([Buffer.from(`HTTP/1.1 200 OK\r\ncontent-length: ${LARGE}\r\n\r\n`), large.subarray(0, sent)]),
+        )
+      })
+    }).listen(0, '127.0.0.1')
+    await once(closing, 'listening')
+    onTestFinished(() => void closing.close())
+    const url = new URL(`http://127.0.0.1:${(closing.address() as AddressInfo).port}`)
+    const sha256 = createHash('sha256').update(large).digest('hex')
+    for (let trial = 0; trial < 20; trial++)
+      await downloadPackage(fetch, { url, size: LARGE, sha256 }, join(root, 'got'), () => {})
+    expect(large.equals(await readFile(join(root, 'got')))).toBe(true)
+    sent = LARGE / 2
+    await expect(downloadPackage(fetch, { url, size: LARGE, sha256 }, join(root, 'got'), () => {})).rejects.toThrow()
   })
 
   test.each([
