@@ -19,6 +19,8 @@ export interface QuillsteadRuntimeEnvironment {
   /** Empty without packaged runtime resources. */
   readonly packagedRuntimeRoot: string
   readonly workspaceRoot: string
+  /** The user has named that folder, in place of the usual one. */
+  readonly isWorkspaceRootChosen: boolean
   readonly attachmentRoot: string
   readonly tempRoot: string
   readonly logRoot: string
@@ -47,6 +49,7 @@ export function createQuillsteadRuntimeEnvironment({
   const home = app.getPath('home') || process.cwd()
   const userDataRoot = absolutePath(env.QUILLSTEAD_USER_DATA_DIR) || path.join(appData, names.appNamespace)
   const runtimeRoot = path.join(userDataRoot, 'runtime')
+  const chosenWorkspaceRoot = absolutePath(env.QUILLSTEAD_WORKSPACE_ROOT || env.TAVEL_WORKSPACE_ROOT)
 
   return Object.freeze({
     channel,
@@ -64,9 +67,8 @@ export function createQuillsteadRuntimeEnvironment({
     ]),
     runtimeRoot,
     packagedRuntimeRoot: resourcePath?.('resources', 'packaged-runtime') ?? '',
-    workspaceRoot:
-      absolutePath(env.QUILLSTEAD_WORKSPACE_ROOT || env.TAVEL_WORKSPACE_ROOT) ||
-      path.join(home, names.workspaceParent, 'workspace'),
+    workspaceRoot: chosenWorkspaceRoot || path.join(home, names.workspaceParent, 'workspace'),
+    isWorkspaceRootChosen: Boolean(chosenWorkspaceRoot),
     attachmentRoot: path.join(userDataRoot, 'attachments'),
     tempRoot: path.join(runtimeRoot, 'tmp'),
     logRoot: path.join(userDataRoot, 'logs'),

@@ -3,16 +3,20 @@ import { stopwatch } from '../tracing/timing.ts'
 import type { DefaultWorkspaceMove } from './default-workspace-move.ts'
 import type { QuillsteadWorkspaceDomain } from './quillstead-workspace-domain.ts'
 
-/** The start-up phase that looks for a default workspace in the places of earlier releases. */
+/**
+ * The start-up phase that looks for a default workspace in the places of earlier releases, and has it lie where the user
+ * wants it.
+ */
 export async function migrateDefaultWorkspaceForStartup({
   quillsteadWorkspaceDomain,
   logger,
   runtimeEnv,
 }: {
-  quillsteadWorkspaceDomain: Pick<QuillsteadWorkspaceDomain, 'migrateDefaultWorkspaceIfNeeded'>
+  quillsteadWorkspaceDomain: Pick<QuillsteadWorkspaceDomain, 'migrateDefaultWorkspaceIfNeeded' | 'moveDefaultWorkspace'>
   logger: Pick<Console, 'info'>
   runtimeEnv: {
     workspaceRoot: string
+    isWorkspaceRootChosen: boolean
     userDataRoot: string
     legacyWorkspaceRoots: readonly string[]
     legacyUserDataRoots: readonly string[]
@@ -28,6 +32,7 @@ export async function migrateDefaultWorkspaceForStartup({
   const workspaceMigrationResult = await quillsteadWorkspaceDomain.migrateDefaultWorkspaceIfNeeded({
     legacyWorkspaceRoots: [...legacyRoots],
   })
+  if (runtimeEnv.isWorkspaceRootChosen) await quillsteadWorkspaceDomain.moveDefaultWorkspace(workspaceRoot)
   logger.info('[startup] Quillstead default workspace migration checked', {
     elapsedMs: elapsed(),
     ...workspaceMigrationResult,

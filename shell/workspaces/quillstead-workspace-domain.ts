@@ -36,6 +36,8 @@ export interface QuillsteadWorkspaceDomain {
   /** By id, else by path, which registers an unknown folder. Otherwise the default workspace. */
   resolveWorkspace(payload: CommandPayload): Promise<WorkspaceRecord>
   migrateDefaultWorkspaceIfNeeded(options?: { legacyWorkspaceRoots?: readonly string[] }): Promise<DefaultWorkspaceMove>
+  /** The user has named this folder for it, and brought its files there. Its conversations come along. */
+  moveDefaultWorkspace(directory: string): Promise<void>
   handleCommand(command: string, payload?: CommandPayload): Promise<HandledEnvelope>
 }
 
@@ -97,6 +99,7 @@ export function createQuillsteadWorkspaceDomain({
       const newPath = path.resolve(defaultWorkspaceDir())
       return moveDefaultWorkspace({ state, newPath, legacyWorkspaceRoots, decodeRow, upsertWorkspaceRow })
     },
+    moveDefaultWorkspace: (directory) => catalog.moveDefault(path.resolve(directory), rebaseStoredPaths),
     async handleCommand(command, payload = {}) {
       const answer = ownMember<(payload: CommandPayload) => Promise<unknown>>(
         answers,

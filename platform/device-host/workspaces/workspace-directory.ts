@@ -47,6 +47,11 @@ export interface WorkspaceDirectoryCatalog {
     place: { id: string; directory: string },
     follow: (state: SqlState, oldPath: string, newPath: string) => Promise<unknown>,
   ): Promise<WorkspaceRecord>
+  /** The same for the default workspace, whose folder is made where it is missing. */
+  moveDefault(
+    directory: string,
+    follow: (state: SqlState, oldPath: string, newPath: string) => Promise<unknown>,
+  ): Promise<void>
 }
 
 export interface WorkspaceDirectoryMembers {
@@ -64,7 +69,7 @@ export interface WorkspaceDirectoryMembers {
 export function createWorkspaceDirectoryCatalog(members: WorkspaceDirectoryMembers): WorkspaceDirectoryCatalog {
   const { openStateDb, defaultDirectory, newWorkspaceId, localId, nowIso, decodeRow, userDataRoot } = members
 
-  return { ensureDefault, list, registerSelectedDirectory, relocate }
+  return { ensureDefault, list, registerSelectedDirectory, relocate, moveDefault }
 
   async function ensureDefault(): Promise<WorkspaceRecord> {
     const state = await openStateDb()
@@ -125,12 +130,32 @@ export function createWorkspaceDirectoryCatalog(members: WorkspaceDirectoryMembe
       const known = await readById(inner, place.id)
       // The default folder is the application's own: it is made anew where it is missing.
       if (!known || known.kind === 'default') throw refusal('找不到这个工作区')
-      const name = known.name === nameOf(known.path) ? nameOf(directory) : known.name
-      const moved = { ...known, name, path: directory, updatedAt: nowIso() }
-      await upsertWorkspaceDirectory(inner, moved)
-      await follow(inner, known.path, directory)
-      return moved
+      return move(inner, known, directory, follow)
     })
+  }
+
+  async function moveDefault(
+    directory: string,
+    follow: (state: SqlState, oldPath: string, newPath: string) => Promise<unknown>,
+  ): Promise<void> {
+    const state = await openStateDb()
+    const known = await readById(state, DEFAULT_WORKSPACE_ID)
+    if (!known || known.path === directory) return
+    await mkdir(directory, { recursive: true })
+    await state.transaction((inner) => move(inner, known, directory, follow))
+  }
+
+  async function move(
+    state: SqlState,
+    known: WorkspaceRecord,
+    directory: string,
+    follow: (state: SqlState, oldPath: string, newPath: string) => Promise<unknown>,
+  ): Promise<WorkspaceRecord> {
+    const name = known.name === nameOf(known.path) ? nameOf(directory) : known.name
+    const moved = { ...known, name, path: directory, updatedAt: nowIso() }
+    await upsertWorkspaceDirectory(state, moved)
+    await follow(state, known.path, directory)
+    return moved
   }
 
   async function refuseUnusable(directory: string): Promise<void> {
