@@ -53,6 +53,7 @@ async function openMessenger() {
       reportResult: async () => {},
     },
     log: { info() {}, warn: console.warn },
+    onDamage() {},
   })
   product.activate({
     actor: { tenantId: TENANT, principalId: PRINCIPAL, principalKind: 'USER' },

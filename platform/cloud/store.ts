@@ -1,7 +1,9 @@
-import { chmodSync, closeSync, mkdirSync, openSync } from 'node:fs'
+import { chmodSync, closeSync, mkdirSync, openSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
-import { isDamage, setAside } from '@quillstead/desktop-host-storage/damaged-files'
+import { findDamage } from '@quillstead/desktop-host-storage/damaged-database/find-damage'
+import { recoverDatabase, type Recovery } from '@quillstead/desktop-host-storage/damaged-database/recover-database'
+import { finishRecovery, isDamage, isEmptied } from '@quillstead/desktop-host-storage/damaged-files'
 import { MIGRATIONS } from './migrations.ts'
 
 /** What the service keeps. When a call returns, its changes are on the disk: a killed process loses nothing. */
@@ -27,13 +29,22 @@ export function openStore(folder: string): Store {
   }
 }
 
+const RECOVERY: Recovery = {
+  of: 'account',
+  prepare: (database, version) => migrate(database, version || undefined),
+}
+
 /** With a database that can't be read nobody could sign in any more. It is kept beside the new one. */
 function openOrBeginAnew(folder: string): DatabaseSync {
+  const file = path.join(folder, 'cloud.db')
+  finishRecovery(file)
+  // The service has a key soon after its database.
+  if (isEmptied(file, path.join(folder, 'grants.key'))) recoverDatabase(file, RECOVERY)
   try {
     return openDatabase(folder)
   } catch (error) {
     if (!isDamage(error)) throw error
-    setAside(path.join(folder, 'cloud.db'))
+    recoverDatabase(file, RECOVERY)
     return openDatabase(folder)
   }
 }
@@ -48,6 +59,7 @@ function openDatabase(folder: string): DatabaseSync {
   const db = new DatabaseSync(file, { timeout: 2000 })
   try {
     db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL')
+    if (statSync(file).size <= MAX_CHECKED_BYTES) findDamage(db)
     migrate(db)
     return db
   } catch (error) {
@@ -56,11 +68,14 @@ function openDatabase(folder: string): DatabaseSync {
   }
 }
 
-function migrate(db: DatabaseSync): void {
+/** Larger ones are those of services for many, who would wait for it. */
+const MAX_CHECKED_BYTES = 16 * 1024 * 1024
+
+function migrate(db: DatabaseSync, wanted = MIGRATIONS.length): void {
   const { user_version: done } = db.prepare('PRAGMA user_version').get() as { user_version: number }
   if (done > MIGRATIONS.length) throw new Error('The database of the cloud service belongs to a newer version')
   for (const [index, sql] of MIGRATIONS.entries()) {
-    if (index >= done) inTransaction(db, () => db.exec(`${sql}; PRAGMA user_version = ${index + 1}`))
+    if (index >= done && index < wanted) inTransaction(db, () => db.exec(`${sql}; PRAGMA user_version = ${index + 1}`))
   }
 }
 

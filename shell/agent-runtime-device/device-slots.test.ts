@@ -1,8 +1,14 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { afterAll, beforeEach, expect, test } from 'vitest'
 import { createAgentRuntimeDeviceSlots } from './device-slots.ts'
 
-const ROOT = path.resolve('/data/agent-runtime-device')
+const ROOT = mkdtempSync(path.join(tmpdir(), 'device-slots-'))
+const COPY = path.join(ROOT, 'devices.json')
+beforeEach(() => rmSync(COPY, { force: true }))
+afterAll(() => rmSync(ROOT, { recursive: true }))
+
 const RECORD = 'agent-runtime-device.slots.v1'
 const LEGACY = 'agent-runtime-device.device-id.v1'
 const uuid = (last: number) => `00000000-0000-4000-8000-${String(last).padStart(12, '0')}`
@@ -41,6 +47,28 @@ test('an installation keeps its device over restarts, and over accounts that com
   expect(await restart().active()).toEqual(second)
   expect(await restart().select({ ...A, accountId: A.accountId.toUpperCase() })).toEqual(first)
   await expect(slots.adopted({ ...B, deviceId: uuid(1) })).rejects.toThrow('Device slot belongs to another account')
+})
+
+test('devices are found again when the settings are lost, and those of deleted accounts are not', async () => {
+  const { state, slots, restart } = openSlots()
+  const ofA = await slots.select(A)
+  await slots.adopted({ ...A, deviceId: ofA.deviceId })
+  const ofB = await slots.select(B)
+  await slots.adopted({ ...B, deviceId: ofB.deviceId })
+  await slots.released({ ...B, deviceId: ofB.deviceId, reason: 'retired' })
+  const record = state.get(RECORD)
+
+  state.clear()
+  expect(await restart().select(A)).toEqual(ofA)
+  expect((await restart().select(B)).deviceId).toBe(uuid(3))
+
+  // Data of an earlier release have no copy yet, and a damaged one counts for nothing.
+  writeFileSync(COPY, '{"schemaVersion"')
+  state.clear()
+  state.set(RECORD, record)
+  expect(await restart().active()).toEqual(ofB)
+  state.clear()
+  expect(await restart().select(A)).toEqual(ofA)
 })
 
 test('the device of earlier releases keeps its id and its folder', async () => {

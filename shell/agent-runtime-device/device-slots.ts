@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import { mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 import { createTurns } from '@quillstead/desktop-host-storage/turns'
 import type { DeviceAccount, DeviceSlot } from '@quillstead/native-device-host/runtime/background-device-runtime'
 import { isUuidText } from '@quillstead/types/uuid'
@@ -40,8 +42,13 @@ export function createAgentRuntimeDeviceSlots({
   }
   const takeTurn = createTurns()
 
+  const copyFile = path.join(deviceRoot, 'devices.json')
+  let copied = ''
+
   async function read(): Promise<{ record: SlotsRecord; isStored: boolean }> {
-    const stored = await localState.readAppLocalKv(RECORD_KEY, null)
+    const known = await localState.readAppLocalKv(RECORD_KEY, null)
+    if (known !== null) await keepCopy(validRecord(known))
+    const stored = known ?? (await readCopy())
     if (stored !== null) return { record: structuredClone(validRecord(stored)), isStored: true }
     const legacyId = String(await localState.readAppLocalKv(LEGACY_DEVICE_KEY, '')).trim()
     const device = isUuidText(legacyId) ? newDevice(legacyId, 'legacy', null) : mint(null)
@@ -49,7 +56,29 @@ export function createAgentRuntimeDeviceSlots({
   }
 
   async function write(record: SlotsRecord): Promise<void> {
+    // First, so that a device which is retired stays so, whichever of the two is lost.
+    await keepCopy(record)
     await localState.writeAppLocalKv(RECORD_KEY, validRecord(record))
+  }
+
+  /** Whoever loses the settings would lose all conversations with them: nothing else says whose device is whose. */
+  async function keepCopy(record: SlotsRecord): Promise<void> {
+    const text = JSON.stringify(record)
+    if (text === copied) return
+    if ((await readFile(copyFile, 'utf8').catch(() => '')) !== text) {
+      await mkdir(deviceRoot, { recursive: true })
+      await replaceFile(copyFile, text, { mode: 0o600 })
+    }
+    copied = text
+  }
+
+  /** Null when it is damaged, too. */
+  async function readCopy(): Promise<SlotsRecord | null> {
+    try {
+      return validRecord(JSON.parse(await readFile(copyFile, 'utf8')))
+    } catch {
+      return null
+    }
   }
 
   function mint(owner: string | null): Device {

@@ -4,6 +4,7 @@ import type { ClearedAttachments, LocalAttachment, LocalAttachmentListing } from
 import type { QuillsteadRuntimeEnvironment } from '../environment/runtime-environment.ts'
 import type { ChildProcesses, HostDialogs, HostScreen, HostSystem, HostWindow } from '../host/desktop-host.ts'
 import type { AppUpdater } from '../owners/app-updater.ts'
+import type { DamageReports } from '../owners/damage-reports.ts'
 import type { TaskHubExternalLinkDependencies } from '../owners/task-hub-external-links.ts'
 import type { SiteAddresses } from '../protocols/site-addresses.ts'
 import type { SkillArchiveDownloader } from '../skills/skill-archive-downloader.ts'
@@ -52,6 +53,7 @@ interface ShellFacilities {
 
 interface ShellOwners {
   appUpdater: AppUpdater
+  damageReports: DamageReports
   agentRuntimeDeviceCommands: {
     mutateDeviceProcessBootstrap<Value>(
       mutation: () => Promise<Value>,

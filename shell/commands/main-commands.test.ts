@@ -81,6 +81,7 @@ function createCommandRoom() {
     ambientCueClaims: { claim: () => true },
     desktopHttpTransport,
     quillsteadPluginSkillArchiveManager: { prepareArchives: (request: object) => request },
+    damageReports: { list: async () => [], reveal: async () => {}, settle: async () => {} },
     appUpdater: {
       getState: vi.fn(),
       getInstallationId: vi.fn(),

@@ -1,5 +1,6 @@
 import type { CommandRegistration, CommandRegistry } from '../registry/command-registry.ts'
 import { registerAppUpdateCommands } from './app-update.ts'
+import { registerDamageReportCommands } from './damage-reports.ts'
 import { registerDesktopCommands } from './desktop.ts'
 import type { MainCommandDependencies } from './main-command-dependencies.ts'
 import { registerNodeSandboxCommands } from './node-sandbox.ts'
@@ -32,6 +33,7 @@ export function registerQuillsteadMainCommands(
     neighbours.workspaceFiles,
     neighbours.hostedDeviceResources,
     registerAppUpdateCommands,
+    registerDamageReportCommands,
     neighbours.computerUse,
     registerNodeSandboxCommands,
     neighbours.taskHubExternalLinks,

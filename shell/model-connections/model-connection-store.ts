@@ -1,7 +1,8 @@
 /** Keeps the connections of all local owners in one file. It holds references to keys, never a key. */
 import { mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { setAside } from '@quillstead/desktop-host-storage/damaged-files'
+import { writeDamageReport } from '@quillstead/desktop-host-storage/damage-reports'
+import { keptNameOf, setAside } from '@quillstead/desktop-host-storage/damaged-files'
 import { replaceFile } from '@quillstead/desktop-host-storage/durable-files'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import { createTurns } from '@quillstead/desktop-host-storage/turns'
@@ -215,7 +216,9 @@ async function readDocument(file: string, logger: Pick<Console, 'warn'>): Promis
       throw new ModelConnectionError('MODEL_CONNECTION_STORE_CORRUPT', message)
     }
     // Connections can be made again, but not by a user whose settings refuse to open.
-    setAside(file)
+    const keptPath = keptNameOf(file)
+    setAside(file, keptPath)
+    writeDamageReport({ of: 'models', extent: 'all', keptPath })
     logger.warn('[model-connections] the file was damaged; it is kept beside a new one', { file })
     return { schema_version: SCHEMA, owners: {} }
   }

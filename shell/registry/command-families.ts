@@ -88,6 +88,7 @@ export const QUILLSTEAD_MAIN_EXACT_COMMAND_GROUPS: readonly Readonly<CommandGrou
     'app_update_download',
     'app_update_install',
   ),
+  group('damage-reports', 'damage_report_list', 'damage_report_reveal', 'damage_report_settle'),
   group(
     'computer-use',
     'computer_use_capture_ax_snapshot',

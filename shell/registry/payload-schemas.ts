@@ -96,6 +96,8 @@ const EXPLICIT_SCHEMAS = {
   model_oauth_cancel: schema(texts(...provider, ...session, ...operation), operation),
   model_oauth_import_external: schema(texts(...provider, ...operation), provider, operation),
 
+  damage_report_reveal: schema(required(texts('keptPath'))),
+  damage_report_settle: schema(required(texts('keptPath'))),
   desktop_claim_ambient_cue: schema(required(texts('key'))),
   desktop_keep_awake_set: schema(required(flags('enabled'))),
   desktop_prepare_quillstead_plugin_skill_archives: schema(required(texts('pluginId', 'version'))),

@@ -158,6 +158,8 @@ async function buildDomains(
     reconcilers,
     unfinished,
   })
+  // It may have found its ledger damaged.
+  agentRuntimeDevice.on('ready', () => emitToRenderer('damage-reported', null))
   shell.answerFromDevice({
     channels: createChannelHome({ runtime: agentRuntimeDevice, emitToRenderer }),
     templates: createTemplateHome(agentRuntimeDevice),

@@ -15,13 +15,13 @@ import { answerRunner } from '../protocols/runner-frame.ts'
 import { createSiteAddresses } from '../protocols/site-addresses.ts'
 import { type AppLifecycle, installQuillsteadAppLifecycle } from '../quit/app-lifecycle.ts'
 import { disposeAll } from '../quit/quillstead-disposables.ts'
+import { createDamageReports } from '../owners/damage-reports.ts'
 import { createQuillsteadEventClaimRegistry } from '../quit/quillstead-event-dedupe.ts'
 import { createResourceRelease } from '../quit/release-resources.ts'
 import { createQuillsteadWindowManager, focusQuillsteadWindow } from '../windows/window-manager.ts'
 import { createApplicationWindows } from './application-windows.ts'
 import { captureProbeScreenshot, createBaselineMode } from './baseline-mode.ts'
 import { createCommandPipeline } from './command-pipeline.ts'
-import { createDamageNotice } from './damage-notice.ts'
 import { createDesktopIntegrations } from './desktop-integrations.ts'
 import { createDeviceSlots } from './device-slots.ts'
 import { createDiagnostics } from './diagnostic-service.ts'
@@ -32,7 +32,6 @@ import {
   createQuillsteadConversationRendererProbe,
   DEVICE_CATALOG_HEAD,
   handleLocalAttachmentProtocolRequest,
-  onDamagedDatabase,
   openConfinedFile,
   resolveAgentRuntimeDeviceBinaryPath,
 } from './neighbours.ts'
@@ -111,12 +110,6 @@ export function startShellOwners(shell: ShellStart): void {
     lifecycle: () => lifecycle,
   })
   const integrations = createDesktopIntegrations({ ...windows, isDev, env: shellProcess.env, logger })
-  const damageNotice = createDamageNotice({
-    dialogs: host.dialogs,
-    getMainWindow: windowManager.getPreferred,
-    onDamagedDatabase,
-    logger,
-  })
   const protocols = createProtocolInstaller({
     app,
     appName: runtimeEnv.appName,
@@ -181,6 +174,11 @@ export function startShellOwners(shell: ShellStart): void {
       getMainWindow: windowManager.getPreferred,
       openNewWindow: windows.openNewWindow,
       ambientCueClaims: createQuillsteadEventClaimRegistry(),
+      damageReports: createDamageReports({
+        userDataRoot: runtimeEnv.userDataRoot,
+        deviceState: async () => path.join((await deviceSlots.currentDeviceSlot()).runtimeRoot, 'state'),
+        showInFolder: (file) => host.system.showInFolder(file),
+      }),
       guessMime,
       createLocalPreviewUrl,
       createSiteUrl,
@@ -191,7 +189,6 @@ export function startShellOwners(shell: ShellStart): void {
     onShellInteractive() {
       logger.log('Quillstead is open.')
       integrations.shellIsInteractive()
-      damageNotice.shellIsInteractive()
     },
   })
   const domains = createDomains(shell, {

@@ -218,7 +218,7 @@ describe('the end', () => {
     expect(names[0]).toBe('artifact-publications')
     expect(names).toHaveLength(9)
     expect(room.logged('[shutdown] Quillstead resources released')).toMatchObject([
-      [{ reason: 'before-quit', disposablesDisposed: 5, resourceFailures: [] }],
+      [{ reason: 'before-quit', disposablesDisposed: 4, resourceFailures: [] }],
     ])
   })
 })

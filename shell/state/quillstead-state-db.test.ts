@@ -1,8 +1,8 @@
-import { mkdtemp, open, readFile, readdir, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, open, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { onDamagedDatabase } from './damaged-database.ts'
+import { forgetDamageReport, readDamageReports } from '@quillstead/desktop-host-storage/damage-reports'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { sqliteGet, withReadonlySqliteSnapshot } from './quillstead-sqlite-readonly.ts'
 import { closeAllStateDbs, createQuillsteadStateDbAccess } from './quillstead-state-db.ts'
 import { openStateSqliteConnection } from './sqlite-connection.ts'
@@ -94,25 +94,32 @@ test('foreign tables are reported once, and refused once where that is asked for
   expect(warn).toHaveBeenCalledTimes(1)
 })
 
-test('a damaged database is kept and reported, and a new one begins', async () => {
-  const report = vi.spyOn(console, 'error').mockReturnValue()
+test('a damaged database is kept and reported, and all that can be read of it goes on', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
   const whole = await openStateSqliteConnection(dbPath, { busyTimeoutMs: 100 })
-  await whole.exec('CREATE TABLE notes (word)')
-  for (let row = 0; row < 200; row += 1) await whole.run('INSERT INTO notes VALUES (?)', ['word '.repeat(100)])
+  await whole.exec('CREATE TABLE notes (word TEXT, number INTEGER PRIMARY KEY); CREATE INDEX by_word ON notes (word)')
+  for (let row = 0; row < 200; row += 1) await whole.run('INSERT INTO notes (word) VALUES (?)', ['word '.repeat(100)])
   await whole.close()
   const bytes = await readFile(dbPath)
-  const damages = { 'torn page': bytes.fill(0xee, 3 * 4096, 4 * 4096), 'no database': Buffer.from('{"not": "SQLite"}') }
-
-  for (const [damage, content] of Object.entries(damages)) {
-    report.mockClear()
+  const damages = [
+    { content: Buffer.from(bytes).fill(0xee, 5 * 4096, 6 * 4096), extent: 'some' },
+    { content: bytes.subarray(0, bytes.length / 2), extent: 'some' },
+    { content: Buffer.from('{"not": "SQLite"}'), extent: 'all' },
+  ]
+  for (const { content, extent } of damages) {
     await writeFile(dbPath, content)
     const fresh = await openStateSqliteConnection(dbPath, { busyTimeoutMs: 100 })
-    expect(await fresh.all('SELECT name FROM sqlite_master'), damage).toEqual([])
+    if (extent === 'some') {
+      const { rows } = (await fresh.get("SELECT count(*) AS rows FROM notes WHERE word LIKE 'word%'"))!
+      expect(Number(rows)).toBeGreaterThan(50)
+      expect(Number(rows)).toBeLessThan(200)
+    } else expect(await fresh.all('SELECT name FROM sqlite_master')).toEqual([])
     await fresh.close()
-    const [[, { keptPath }]] = report.mock.calls as [[string, { keptPath: string }]]
-    expect(await readFile(keptPath), damage).toEqual(content)
+    const [report] = await readDamageReports([folder])
+    expect(report).toMatchObject({ of: 'settings', extent })
+    expect(await readFile(report!.keptPath)).toEqual(content)
+    await forgetDamageReport(report!.keptPath)
   }
-  expect(await readdir(folder)).toHaveLength(3)
 })
 
 test('a database with pages that nothing uses stays in use', async () => {
@@ -132,8 +139,6 @@ test('a database with pages that nothing uses stays in use', async () => {
 
 test('damage that a large database shows in use is dealt with when it is opened again', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
-  const kept: string[] = []
-  onTestFinished(onDamagedDatabase((keptPath) => kept.push(keptPath)))
   const access = notes()
   const state = await access.openStateDb()
   await state.run('INSERT INTO notes VALUES (1, zeroblob(?))', [17 * 1024 * 1024])
@@ -144,10 +149,10 @@ test('damage that a large database shows in use is dealt with when it is opened 
   await file.close()
 
   await expect(state.all('SELECT word FROM notes')).rejects.toThrow('malformed')
-  expect(kept).toEqual([])
+  expect(await readDamageReports([folder])).toEqual([])
   await closeAllStateDbs()
   expect(await (await access.openStateDb()).all('SELECT word FROM notes')).toEqual([])
-  expect(kept).toEqual([expect.stringContaining('state.db.damaged-')])
+  expect(await readDamageReports([folder])).toMatchObject([{ keptPath: expect.stringContaining('state.db.damaged-') }])
 })
 
 test('a snapshot reads one moment, changes nothing, and fails with the failure of its reader', async () => {

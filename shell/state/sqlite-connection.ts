@@ -4,9 +4,9 @@ import path from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import type { SqlConnection } from '@quillstead/desktop-host-storage/sql-state'
 import { UnclosedStateDatabaseError } from '@quillstead/desktop-host-storage/state-database-coordinator'
-import { isDamage } from '@quillstead/desktop-host-storage/damaged-files'
+import { isDamage, isEmptied, finishRecovery, suspectDamage } from '@quillstead/desktop-host-storage/damaged-files'
 import { timed } from '../tracing/timing.ts'
-import { findDamage, setDamagedDatabaseAside, suspectDamage } from './damaged-database.ts'
+import { findStateDamage, neighbourOfState, recoverStateDatabase } from './damaged-database.ts'
 import { createSqlConnection } from './sql-statements.ts'
 
 /** Loads the driver ahead of the first database: a cold start waits for it noticeably. */
@@ -15,8 +15,8 @@ export async function prewarmQuillsteadStateDb(): Promise<void> {
 }
 
 /**
- * Opens a database, creating it when it is missing. One that can't be read any more is kept under another name and
- * reported, and a new one begins.
+ * Opens a database, creating it when it is missing. A damaged one is kept under another name and reported; a new one has
+ * all that can still be read of it.
  */
 export async function openStateSqliteConnection(
   dbPath: string,
@@ -24,11 +24,13 @@ export async function openStateSqliteConnection(
 ): Promise<SqlConnection> {
   const open = () => openPrepared(dbPath, busyTimeoutMs)
   await mkdir(path.dirname(dbPath), { recursive: true })
+  finishRecovery(dbPath)
+  if (isEmptied(dbPath, neighbourOfState(dbPath))) await recoverStateDatabase(dbPath, 'The file is empty')
   try {
     return await open()
   } catch (error) {
     if (!isDamage(error)) throw error
-    await setDamagedDatabaseAside(dbPath, error)
+    await recoverStateDatabase(dbPath, error)
     return open()
   }
 }
@@ -50,7 +52,7 @@ async function openPrepared(dbPath: string, busyTimeoutMs: number): Promise<SqlC
   const db = new DatabaseSync(dbPath, { timeout: busyTimeoutMs })
   try {
     prepareConnection(db, busyTimeoutMs)
-    await findDamage(db, dbPath)
+    await findStateDamage(db, dbPath)
     return createSqlConnection(db, (error) => {
       if (isDamage(error)) suspectDamage(dbPath)
     })

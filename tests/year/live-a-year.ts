@@ -195,6 +195,7 @@ async function openDevice() {
       reportResult: async () => {},
     },
     log: { info() {}, warn: console.warn },
+    onDamage() {},
   })
   product.activate({
     actor,

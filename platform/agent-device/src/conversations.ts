@@ -51,6 +51,8 @@ export interface ConversationsOptions {
   contentFolder: string
   /** Hears of failures that nobody waits for. */
   onUnobserved(error: unknown): void
+  /** A page of the database can't be read any more. */
+  onDamage?(error: unknown): void
   /** Whether the vault still has the key of a model connection. */
   hasKey?(credentialRef: string): boolean
   /** What the user has connected, as far as the vault knows. */
@@ -112,13 +114,14 @@ export function openConversations(options: ConversationsOptions): Conversations 
     database,
     contentFolder,
     onUnobserved,
+    onDamage,
     hasKey = () => true,
     connections = () => null,
     hasTemplate = () => false,
     now = Date.now,
   } = options
   migrate(database)
-  const store = createStore(database, onUnobserved)
+  const store = createStore(database, { onEffectFailed: onUnobserved, onDamage })
   const ledger = createLedger(store, now)
   const contents = createContentStore(store, contentFolder)
   const reader = createRunReader(ledger)

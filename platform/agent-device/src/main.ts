@@ -83,6 +83,10 @@ async function serve(runtimeRoot = '', deviceId = '', build = ''): Promise<void>
       lingerMs: Number(process.env.QUILLSTEAD_AGENT_DEVICE_LINGER_MS ?? DEFAULT_LINGER_MS),
       onStage: (stage) => tell({ stage }),
       end,
+      fail(error) {
+        console.error('The device cannot go on', error)
+        process.exit(1)
+      },
     })
     process.once('SIGTERM', end)
     function end(): void {

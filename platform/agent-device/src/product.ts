@@ -64,6 +64,8 @@ export interface ProductDependencies {
   contentFolder: string
   credentials: ModelCredentials
   log: DeviceLog
+  /** A page of the database can't be read any more. */
+  onDamage(error: unknown): void
 }
 
 /** Conversations, their runs and all that belongs to them. */
@@ -79,12 +81,13 @@ export interface DeviceProduct {
 
 /** Runs once, before anybody can call: what the last process left unfinished is settled here. */
 export function createDeviceProduct(dependencies: ProductDependencies): DeviceProduct {
-  const { program, deviceId, database, ownFolder, contentFolder, credentials, log } = dependencies
+  const { program, deviceId, database, ownFolder, contentFolder, credentials, log, onDamage } = dependencies
   const conversations = openConversations({
     deviceId,
     database,
     contentFolder,
     onUnobserved: (error) => log.warn('unobserved_failure', errorTrace(error)),
+    onDamage,
     hasKey: credentials.hasKey,
     connections: credentials.connections,
     hasTemplate: (reference) => templates.files.fileOf(reference) !== undefined,

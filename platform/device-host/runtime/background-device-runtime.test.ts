@@ -161,7 +161,7 @@ test('a damaged ledger makes room for a new one, and is kept', async () => {
   await mkdir(state, { recursive: true })
   await writeFile(path.join(state, 'ledger.db'), 'torn'.repeat(1000))
   expect(await runtime.start()).toMatchObject({ ready: true })
-  const kept = (await readdir(state)).filter((name) => name.startsWith('ledger.db.damaged-'))
+  const kept = (await readdir(state)).filter((name) => name.startsWith('ledger.db.damaged-') && name.endsWith('Z'))
   expect(kept).toHaveLength(1)
   expect(await readFile(path.join(state, kept[0]!), 'utf8')).toContain('torn')
 })

@@ -2,6 +2,7 @@ import { sha256Hex } from '@quillstead/types/digests'
 import type { AgentRuntimeProductPort } from '@quillstead/types/product-port'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { ContentAuthority } from '@quillstead/types/product-requests'
+import { codeOf } from '../../shell/diagnostics/thrown-values.ts'
 import { abortableRead } from '../../shell/support/abortable-read.ts'
 
 export interface ContentReaderOptions {
@@ -67,14 +68,28 @@ export class LedgerContentReader {
     }
   }
 
-  /** Reads nothing when the known text is the very content. */
+  /** Reads nothing when the known text is the very content. A text that a disk has lost is a gap. */
   async readTextContent(reference: ContentRef, signal: AbortSignal, knownText?: string): Promise<string> {
     if (knownText !== undefined && (await this.#isContent(knownText, reference))) return knownText
-    return this.#logged('text', reference, signal, async () => TEXT.decode(await this.#bytesOf(reference, signal)))
+    try {
+      return await this.#logged('text', reference, signal, async () =>
+        TEXT.decode(await this.#bytesOf(reference, signal)),
+      )
+    } catch (error) {
+      return isLost(error) ? LOST_TEXT : Promise.reject(error as Error)
+    }
   }
 
-  /** Texts that aren't JSON stand for themselves. */
-  readJsonContent(reference: ContentRef, signal: AbortSignal): Promise<unknown> {
+  /** Texts that aren't JSON stand for themselves, and `LOST_DOCUMENT` for a document that a disk has lost. */
+  async readJsonContent(reference: ContentRef, signal: AbortSignal): Promise<unknown> {
+    try {
+      return await this.#readJson(reference, signal)
+    } catch (error) {
+      return isLost(error) ? LOST_DOCUMENT : Promise.reject(error as Error)
+    }
+  }
+
+  #readJson(reference: ContentRef, signal: AbortSignal): Promise<unknown> {
     return this.#logged('json', reference, signal, async () => {
       const text = TEXT.decode(await this.#bytesOf(reference, signal))
       try {
@@ -132,6 +147,22 @@ export class LedgerContentReader {
     }
   }
 }
+
+/** As the device says it to the agent. */
+export const LOST_TEXT = '[…]'
+export const LOST_DOCUMENT: Readonly<Record<string, never>> = Object.freeze({})
+
+/** The device knows the content and has it no more. Everything else may pass. */
+function isLost(error: unknown): boolean {
+  return LOST_CODES.has(codeOf(error)?.toUpperCase() ?? '') && !(error as { retryable?: boolean }).retryable
+}
+
+const LOST_CODES: ReadonlySet<string> = new Set([
+  'CONTENT_UNAVAILABLE',
+  'CONTENT_INTEGRITY_FAILED',
+  'CONTENT_LENGTH_MISMATCH',
+  'CONTENT_HASH_MISMATCH',
+])
 
 type ReadsAhead = Map<string, () => Promise<Uint8Array>>
 

@@ -1,5 +1,6 @@
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
 import type { ContentRef } from '@quillstead/types/product-record'
+import { LOST_DOCUMENT, LOST_TEXT } from './content-reader.ts'
 import { decodeApprovalDescriptor } from './approval-descriptor.ts'
 import { keyOf } from './event-data.ts'
 import {
@@ -62,7 +63,8 @@ export class InteractionProjector implements InteractionProjection {
   /** Of a stored projection, once everything else of it stands in the messages: the question finds its place by time. */
   async install(request: InteractionRequest, signal: AbortSignal): Promise<number> {
     const kind = decodeInteractionKind(request.kind)
-    const prompt = await this.#host.contentReader.readTextContent(request.promptRef, signal)
+    const written = await this.#host.contentReader.readTextContent(request.promptRef, signal)
+    const prompt = written === LOST_TEXT ? LOST_QUESTION : written
     const interaction: ChatInteraction = {
       interaction_id: request.interactionId,
       ...(kind === 'approval' ? approvalFields(prompt) : promptFields(decodeInteractionPrompt(prompt), kind)),
@@ -118,11 +120,15 @@ export class InteractionProjector implements InteractionProjection {
           throw new Error('Agent Runtime structured Interaction response is missing its Content reference')
         }
         const answer = await this.#host.contentReader.readJsonContent(reference, signal)
+        if (answer === LOST_DOCUMENT) return
         applyStructuredInteractionAnswer(interaction, decodeStructuredInteractionResponse(interaction, answer))
       }
     }
   }
 }
+
+/** It can still be turned down. */
+const LOST_QUESTION = JSON.stringify({ kind: 'text_input', title: LOST_TEXT })
 
 type QuestionFields = Pick<
   ChatInteraction,

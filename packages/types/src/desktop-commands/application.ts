@@ -1,4 +1,5 @@
 import type { AppUpdateEvent, AppUpdateState } from '../app-update.ts'
+import type { DamageReport } from '../damage-reports.ts'
 import type { DiagnosticOperations, DiagnosticRequest } from '../diagnostic-reports.ts'
 import type { DesktopSystemAnswer } from '../system-information.ts'
 
@@ -10,6 +11,11 @@ export interface ApplicationCommands {
   app_update_check(): AppUpdateEvent
   app_update_download(): AppUpdateEvent
   app_update_install(): void
+
+  /** What the user hasn't seen yet. The event `damage-reported` tells that there may be more. */
+  damage_report_list(): DamageReport[]
+  damage_report_reveal(payload: { keptPath: string }): void
+  damage_report_settle(payload: { keptPath: string }): void
 
   desktop_claim_ambient_cue(payload: { key: string }): { claimed: boolean }
   desktop_diagnostic_report(payload: DiagnosticRequest): ReturnType<DiagnosticOperations[keyof DiagnosticOperations]>

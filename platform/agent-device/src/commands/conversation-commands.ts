@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { ParticipantKind } from '@quillstead/agent-protocol/conversation_records'
 import {
   ActiveRunArchivePolicy,
   ArchiveConversationCommandSchema,
@@ -7,10 +6,10 @@ import {
   CreateConversationCommandSchema,
   SetConversationTitleCommandSchema,
 } from '@quillstead/agent-protocol/runtime'
-import { DEFAULT_AGENT_ID } from '@quillstead/types/default-agent'
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
 import type { Ledger } from '../ledger/ledger.ts'
+import { AGENT_JOINS, userJoins } from '../ledger/participants.ts'
 import type { RunRow } from '../ledger/tables/conversations.ts'
 import type { CommandExecutor, CommandOrder } from './command-executor.ts'
 import type { RunStopper } from './run-stopper.ts'
@@ -50,14 +49,8 @@ export function conversationCommands(ledger: Ledger, executor: CommandExecutor, 
         const origin = { conversationId: id, correlationId: correlationId!.value, causationId: commandId!.value }
         const byUser = { ...origin, participantId: user }
         ledger.append(byUser, { case: 'conversationCreated', value: {} })
-        ledger.append(byUser, {
-          case: 'participantJoined',
-          value: { kind: ParticipantKind.USER, displayName: 'User', principalRef: actor!.principalId },
-        })
-        ledger.append(origin, {
-          case: 'participantJoined',
-          value: { kind: ParticipantKind.AGENT, displayName: 'Quillstead', agentRef: { value: DEFAULT_AGENT_ID } },
-        })
+        ledger.append(byUser, { case: 'participantJoined', value: userJoins(actor!.principalId!.value) })
+        ledger.append(origin, { case: 'participantJoined', value: AGENT_JOINS })
         return [{ case: 'conversationId', value: { value: id } }]
       }),
 

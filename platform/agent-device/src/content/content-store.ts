@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { readFile, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { create } from '@bufbuild/protobuf'
@@ -26,6 +26,7 @@ export interface ContentStore {
   byId(contentId: string): ContentRef
   /** The reference, if it names a content that is here exactly so. */
   require(reference: ContentRef | undefined): ContentRef
+  /** Where a disk has lost a text, something that says so; everything else fails then. */
   load(reference: ContentRef): Uint8Array
   read(reference: ContentRef): Promise<Uint8Array>
   /** Piece by piece. */
@@ -63,20 +64,32 @@ export function createContentStore(store: Store, folder: string): ContentStore {
     return bytes ? { bytes } : { file: fileOf(sha256) }
   }
 
+  function isLost(reference: ContentRef): boolean {
+    const place = locate(reference)
+    return 'file' in place && !existsSync(place.file)
+  }
+
+  /** What a disk has lost is there again for everybody once somebody brings it. */
+  function mend(reference: ContentRef, bytes: Uint8Array): void {
+    if (isLost(reference)) store.run('UPDATE content SET bytes = ? WHERE id = ?', bytes, reference.contentId!.value)
+  }
+
   const fileOf = (sha256: Uint8Array): string => path.join(folder, Buffer.from(sha256).toString('hex'))
 
   const contents: ContentStore = {
     store(content, mediaType) {
       const bytes = typeof content === 'string' ? Buffer.from(content) : content
       const sha256 = digest(bytes)
-      return find(sha256, mediaType) ?? insert(sha256, mediaType, bytes.length, bytes)
+      const known = find(sha256, mediaType)
+      if (known) mend(known, bytes)
+      return known ?? insert(sha256, mediaType, bytes.length, bytes)
     },
 
     async receive(bytes, mediaType) {
       if (bytes.length <= MAX_ROW) return contents.store(bytes, mediaType)
       const sha256 = digest(bytes)
       const known = find(sha256, mediaType)
-      if (known) return known
+      if (known && !isLost(known)) return known
       // A row may name the file only once a power cut would leave it whole.
       await replaceFile(fileOf(sha256), bytes, { mode: 0o600 })
       return find(sha256, mediaType) ?? insert(sha256, mediaType, bytes.length, null)
@@ -95,7 +108,8 @@ export function createContentStore(store: Store, folder: string): ContentStore {
       const temporary = temporarySibling(path.join(folder, 'stream'))
       await writeNewFile(temporary, counted(), { mode: 0o600 })
       const sha256 = hash.digest()
-      if (find(sha256, mediaType)) await rm(temporary)
+      const known = find(sha256, mediaType)
+      if (known && !isLost(known)) await rm(temporary)
       else await rename(temporary, fileOf(sha256))
       await syncDirectory(folder)
       return find(sha256, mediaType) ?? insert(sha256, mediaType, length, null)
@@ -120,21 +134,40 @@ export function createContentStore(store: Store, folder: string): ContentStore {
 
     load(reference) {
       const place = locate(reference)
-      return 'bytes' in place ? place.bytes : readFileSync(place.file)
+      if ('bytes' in place) return place.bytes
+      return existsSync(place.file) ? readFileSync(place.file) : gapFor(reference.mediaType)
     },
 
     async read(reference) {
       const place = locate(reference)
-      return 'bytes' in place ? place.bytes : readFile(place.file)
+      return 'bytes' in place ? place.bytes : readFile(place.file).catch(unavailable)
     },
 
     async *stream(reference) {
       const place = locate(reference)
       if ('bytes' in place) yield place.bytes
-      else yield* contentOf(place.file)
+      else if (existsSync(place.file)) yield* contentOf(place.file)
+      else throw lostContent()
     },
   }
   return contents
+}
+
+/** Stands for words that are lost, in all languages. */
+export const LOST_WORDS = '[…]'
+
+function gapFor(mediaType: string): Uint8Array {
+  if (mediaType.startsWith('text/')) return Buffer.from(LOST_WORDS)
+  if (mediaType === 'application/json') return Buffer.from('{}')
+  throw lostContent()
+}
+
+function lostContent(): DeviceFailure {
+  return new DeviceFailure('CONTENT_UNAVAILABLE', 'This content is lost')
+}
+
+function unavailable(error: unknown): never {
+  throw (error as NodeJS.ErrnoException).code === 'ENOENT' ? lostContent() : error
 }
 
 interface ContentRow {

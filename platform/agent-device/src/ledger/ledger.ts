@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { create, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
+import { CausationIdSchema, CorrelationIdSchema } from '@quillstead/agent-protocol/common'
 import {
   DomainEventSchema,
   type LedgerRecord,
@@ -66,23 +67,9 @@ export function createLedger(store: Store, now: () => number): Ledger {
     const run = runId === undefined ? undefined : ledger.run(runId)
     if (runId !== undefined && run?.conversation !== conversationId) throw new Error('A record needs its run')
 
-    const time = timestampFromMs(at)
-    const record = create(LedgerRecordSchema, {
-      schemaVersion: RECORD_SCHEMA,
-      recordId: { value: randomUUID() },
-      tenantId: { value: conversation.tenant },
-      conversationId: { value: conversationId },
-      conversationSeq: BigInt(seq),
-      homeEpoch: HOME_EPOCH,
-      ...(run && ofRun(run)),
-      participantId: { value: participantId ?? run?.participant ?? conversation.agent_participant },
-      occurredAt: time,
-      committedAt: time,
-      causationId: causationId === undefined ? undefined : { value: causationId },
-      correlationId: { value: correlationId ?? run?.correlation ?? randomUUID() },
-      payloadHash: { value: createHash('sha256').update(payloadBytes).digest() },
-      payload,
-    })
+    const record = recordOf({ conversation, run, place: { seq, at }, payload, payloadBytes, participantId })
+    if (causationId !== undefined) record.causationId = create(CausationIdSchema, { value: causationId })
+    if (correlationId !== undefined) record.correlationId = create(CorrelationIdSchema, { value: correlationId })
     const isFrame = Number(payload.case === 'outputFrame')
     store.run(
       'INSERT INTO record (conversation, seq, run, is_frame, bytes) VALUES (?, ?, ?, ?, ?)',
@@ -159,6 +146,41 @@ export function createLedger(store: Store, now: () => number): Ledger {
     },
   }
   return ledger
+}
+
+export interface RecordParts {
+  conversation: ConversationRow
+  run: RunRow | undefined
+  place: Place
+  payload: NewPayload
+  payloadBytes: Uint8Array
+  participantId?: string
+}
+
+export function recordOf({
+  conversation,
+  run,
+  place,
+  payload,
+  payloadBytes,
+  participantId,
+}: RecordParts): LedgerRecord {
+  const time = timestampFromMs(place.at)
+  return create(LedgerRecordSchema, {
+    schemaVersion: RECORD_SCHEMA,
+    recordId: { value: randomUUID() },
+    tenantId: { value: conversation.tenant },
+    conversationId: { value: conversation.id },
+    conversationSeq: BigInt(place.seq),
+    homeEpoch: HOME_EPOCH,
+    ...(run && ofRun(run)),
+    participantId: { value: participantId ?? run?.participant ?? conversation.agent_participant },
+    occurredAt: time,
+    committedAt: time,
+    correlationId: { value: run?.correlation ?? randomUUID() },
+    payloadHash: { value: createHash('sha256').update(payloadBytes).digest() },
+    payload,
+  })
 }
 
 type NewPayload = Exclude<LedgerRecord['payload'], { case: undefined }>

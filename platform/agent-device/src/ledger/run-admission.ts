@@ -206,6 +206,6 @@ export function createRunAdmission(ledger: Ledger, routes: ModelRoutes): RunAdmi
 
 type Parent = NonNullable<NewRun['parent']>
 
-function policyOf({ requestedFeatures }: RunRequest): string {
+export function policyOf({ requestedFeatures }: RunRequest): string {
   return `permission-mode:${PermissionMode[requestedFeatures?.permissionMode ?? 0]}`
 }

@@ -11,7 +11,7 @@ test('a schedule that can’t write for a while goes on afterwards', () => {
   const database = new DatabaseSync(':memory:')
   database.exec('PRAGMA foreign_keys = OFF')
   migrate(database)
-  const store = createStore(database, () => {})
+  const store = createStore(database, { onEffectFailed: () => {} })
   store.run("INSERT INTO interaction VALUES ('question', 'run', '', 1, 1, 1, 1, 0, NULL)")
 
   const onUnobserved = vi.fn()

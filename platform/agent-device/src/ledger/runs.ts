@@ -161,7 +161,7 @@ const PARTIAL_REASON = {
   interrupted: PartialMessageReason.INTERRUPTED,
 }
 
-function endEvents(end: Outcome): NewEvent[] {
+export function endEvents(end: Outcome): NewEvent[] {
   switch (end.outcome) {
     case 'completed':
       return [

@@ -46,6 +46,7 @@ async function openRoot() {
       lingerMs: 0,
       onStage() {},
       end() {},
+      fail() {},
     })
   return { runtimeRoot, serve }
 }

@@ -1,7 +1,14 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
-import { isDamage, setAside } from '@quillstead/desktop-host-storage/damaged-files'
+import {
+  finishRecovery,
+  isDamage,
+  isEmptied,
+  suspectDamage,
+  takeSuspicion,
+} from '@quillstead/desktop-host-storage/damaged-files'
+import { recoverDatabase } from '@quillstead/desktop-host-storage/damaged-database/recover-database'
 import {
   type DeviceEndpoint,
   readEndpoint,
@@ -12,6 +19,7 @@ import {
 import { createSocketPlace } from '../../wire/socket-place.ts'
 import { errorTrace } from '../error-trace.ts'
 import { createExecutionGrants } from '../execution-grants.ts'
+import { LEDGER_RECOVERY } from '../ledger/recovery/ledger-recovery.ts'
 import { createDeviceProduct } from '../product.ts'
 import { deviceRoutes } from '../server.ts'
 import { serveOnSocket } from '../socket-server.ts'
@@ -33,6 +41,8 @@ export interface ServeOptions {
   onStage(stage: StartStage): void
   /** Called when nobody needs the process any more. */
   end(): void
+  /** Called when it can't go on with what it has read. The next one finds all that was committed. */
+  fail(error: unknown): void
 }
 
 export interface RunningDevice {
@@ -50,13 +60,19 @@ export async function serveDevice(options: ServeOptions): Promise<RunningDevice>
   const stateFolder = path.join(options.runtimeRoot, 'state')
   const log = createDeviceLog(path.join(stateFolder, 'logs/background-host.log'))
   const ledgerFile = path.join(stateFolder, 'ledger.db')
+  function recover(error?: unknown): void {
+    log.warn('ledger_damaged', errorTrace(error))
+    for (const failure of recoverDatabase(ledgerFile, LEDGER_RECOVERY)) log.warn('not_recovered', errorTrace(failure))
+  }
+
+  finishRecovery(ledgerFile)
+  // Every device has a key soon after its ledger.
+  if (takeSuspicion(ledgerFile) || isEmptied(ledgerFile, path.join(stateFolder, 'vault.key'))) recover()
   try {
     return await serveLedger(ledgerFile, log, options)
   } catch (error) {
     if (isDamage(error)) {
-      // A new ledger is better than no agent at all.
-      log.warn('ledger_damaged', errorTrace(error))
-      setAside(ledgerFile)
+      recover(error)
     } else if (!diskFailure(error) || !createDiskReserve(stateFolder).release()) {
       throw error
     }
@@ -65,7 +81,7 @@ export async function serveDevice(options: ServeOptions): Promise<RunningDevice>
 }
 
 async function serveLedger(ledgerFile: string, log: DeviceLogFile, options: ServeOptions): Promise<RunningDevice> {
-  const { program, runtimeRoot, deviceId, build, lingerMs, onStage, end } = options
+  const { program, runtimeRoot, deviceId, build, lingerMs, onStage, end, fail } = options
   const stateFolder = path.dirname(ledgerFile)
   await using unfinished = new AsyncDisposableStack()
   unfinished.defer(log.flush)
@@ -76,6 +92,7 @@ async function serveLedger(ledgerFile: string, log: DeviceLogFile, options: Serv
   unfinished.defer(() => database.close())
 
   onStage('restoring')
+  let isReachable = false
   const vault = createDeviceVault(stateFolder, log)
   unfinished.defer(vault.close)
   const product = createDeviceProduct({
@@ -86,6 +103,11 @@ async function serveLedger(ledgerFile: string, log: DeviceLogFile, options: Serv
     contentFolder: path.join(stateFolder, 'content'),
     credentials: vault,
     log,
+    onDamage(error) {
+      suspectDamage(ledgerFile)
+      // Before that, the start itself deals with it.
+      if (isReachable) fail(error)
+    },
   })
   unfinished.defer(product.close)
 
@@ -130,6 +152,7 @@ async function serveLedger(ledgerFile: string, log: DeviceLogFile, options: Serv
 
   const endpoint = { socketPath, processSocketPath, token, pid: process.pid, runtimeInstanceId, build }
   await writeEndpoint(runtimeRoot, endpoint)
+  isReachable = true
   unfinished.defer(() => removeEndpoint(runtimeRoot))
   log.info('started', { runtimeInstanceId })
 

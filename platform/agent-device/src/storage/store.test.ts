@@ -6,7 +6,7 @@ const onEffectFailed = vi.fn()
 let store: Store
 beforeEach(() => {
   onEffectFailed.mockClear()
-  store = createStore(new DatabaseSync(':memory:'), onEffectFailed)
+  store = createStore(new DatabaseSync(':memory:'), { onEffectFailed })
   store.run('CREATE TABLE note (text TEXT)')
 })
 

@@ -1,4 +1,5 @@
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
+import { isDamage } from '@quillstead/desktop-host-storage/damaged-files'
 
 /** A database by one connection. Nothing of it waits: rows that are read without an `await` between them fit together. */
 export interface Store {
@@ -14,7 +15,16 @@ export interface Store {
   rollbacks(): number
 }
 
-export function createStore(database: DatabaseSync, onEffectFailed: (error: unknown) => void = rethrow): Store {
+export interface StoreOptions {
+  onEffectFailed?(error: unknown): void
+  /** A statement has met a page that can't be read. */
+  onDamage?(error: unknown): void
+}
+
+export function createStore(
+  database: DatabaseSync,
+  { onEffectFailed = rethrow, onDamage = () => {} }: StoreOptions = {},
+): Store {
   const statements = new Map<string, StatementSync>()
   let effects: (() => void)[] = []
   let hasFailedPart = false
@@ -24,6 +34,15 @@ export function createStore(database: DatabaseSync, onEffectFailed: (error: unkn
     let prepared = statements.get(sql)
     if (!prepared) statements.set(sql, (prepared = database.prepare(sql)))
     return prepared
+  }
+
+  function watched<Result>(execute: () => Result): Result {
+    try {
+      return execute()
+    } catch (error) {
+      if (isDamage(error)) onDamage(error)
+      throw error
+    }
   }
 
   function runEffects(): void {
@@ -65,9 +84,10 @@ export function createStore(database: DatabaseSync, onEffectFailed: (error: unkn
   }
 
   return {
-    first: <Row>(sql: string, ...values: SQLInputValue[]) => statement(sql).get(...values) as Row | undefined,
-    all: <Row>(sql: string, ...values: SQLInputValue[]) => statement(sql).all(...values) as Row[],
-    run: (sql, ...values) => Number(statement(sql).run(...values).changes),
+    first: <Row>(sql: string, ...values: SQLInputValue[]) =>
+      watched(() => statement(sql).get(...values) as Row | undefined),
+    all: <Row>(sql: string, ...values: SQLInputValue[]) => watched(() => statement(sql).all(...values) as Row[]),
+    run: (sql, ...values) => watched(() => Number(statement(sql).run(...values).changes)),
 
     transaction(action) {
       if (database.isTransaction) return part(action)

@@ -95,7 +95,7 @@ test.each([
   )
   vault.stage({ credentialRef, secret: 'again' })
   expect(vault.resolve({ credentialRef, purpose: 'validation' }).value).toBe('again')
-  const kept = readdirSync(folder).filter((each) => each.startsWith(`${name}.damaged-`))
+  const kept = readdirSync(folder).filter((each) => each.startsWith(`${name}.damaged-`) && each.endsWith('Z'))
   expect(kept.map((each) => readFileSync(path.join(folder, each), 'utf8'))).toEqual(content === null ? [] : [content])
 })
 

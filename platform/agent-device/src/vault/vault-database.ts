@@ -1,5 +1,7 @@
 import path from 'node:path'
-import { isDamage, setAside } from '@quillstead/desktop-host-storage/damaged-files'
+import { findDamage } from '@quillstead/desktop-host-storage/damaged-database/find-damage'
+import { recoverDatabase, type Recovery } from '@quillstead/desktop-host-storage/damaged-database/recover-database'
+import { finishRecovery, isDamage, isEmptied } from '@quillstead/desktop-host-storage/damaged-files'
 import { openDatabase } from '../storage/database.ts'
 import { createStore, type Store } from '../storage/store.ts'
 import { loadVaultKey, type VaultKey } from './vault-key.ts'
@@ -11,17 +13,20 @@ export interface VaultDatabase {
   close(): void
 }
 
+const RECOVERY: Recovery = { of: 'keys', prepare: (database) => database.exec(TABLES) }
 const PATIENCE_MS = 5000
 const LEASE_RECORDS_MS = 90 * 24 * 60 * 60 * 1000
 
 /** Whoever has a damaged vault must be able to enter keys again. */
 export function openVaultDatabase(stateFolder: string, now: () => number): VaultDatabase {
   const file = path.join(stateFolder, 'vault.db')
+  finishRecovery(file)
+  if (isEmptied(file, path.join(stateFolder, 'vault.key'))) recoverDatabase(file, RECOVERY)
   try {
     return openTables(file, now)
   } catch (error) {
     if (!isDamage(error)) throw error
-    setAside(file)
+    recoverDatabase(file, RECOVERY)
     return openTables(file, now)
   }
 }
@@ -29,6 +34,8 @@ export function openVaultDatabase(stateFolder: string, now: () => number): Vault
 function openTables(file: string, now: () => number): VaultDatabase {
   const database = openDatabase(file, { patienceMs: PATIENCE_MS })
   try {
+    // It is small, and others may have it open when a statement meets the damage.
+    findDamage(database)
     const store = createStore(database)
     // The database's lock keeps two processes from making a key each.
     const key = store.transaction(() => {

@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes, randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import { setAside } from '@quillstead/desktop-host-storage/damaged-files'
+import { writeDamageReport } from '@quillstead/desktop-host-storage/damage-reports'
+import { keptNameOf, setAside } from '@quillstead/desktop-host-storage/damaged-files'
 import { replaceFileSync } from '@quillstead/desktop-host-storage/durable-files'
 
 /** Seals what the vault keeps. Whatever it sealed opens only under the same name. */
@@ -54,7 +55,9 @@ function readKey(file: string): StoredKey | null {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
     if (!(error instanceof SyntaxError)) throw error
     // With a new key the user can enter everything again.
-    setAside(file)
+    const keptPath = keptNameOf(file)
+    setAside(file, keptPath)
+    writeDamageReport({ of: 'keys', extent: 'all', keptPath })
     return null
   }
 }

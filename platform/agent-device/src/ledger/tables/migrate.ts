@@ -11,14 +11,14 @@ import { LEDGER_VERSION } from '../../../wire/ledger-version.ts'
 import { SKILL_TABLES } from './skills.ts'
 import { TOOL_SERVER_TABLES } from './tool-servers.ts'
 
-/** Brings a ledger of any earlier version to this one. */
-export function migrate(database: DatabaseSync): void {
+/** Brings a ledger of any earlier version to this one, or only so far. */
+export function migrate(database: DatabaseSync, wanted: number = LEDGER_VERSION): void {
   const { user_version: version } = database.prepare('PRAGMA user_version').get() as { user_version: number }
   if (version > LEDGER_VERSION) throw new Error(`The ledger has version ${version}, which is newer than this device`)
-  if (version === LEDGER_VERSION) return
+  if (version >= wanted) return
   // Together: each commit waits for the disk, and a new ledger needs them all.
-  const missing = MIGRATIONS.slice(version).join(';')
-  database.exec(`BEGIN IMMEDIATE; ${missing}; PRAGMA user_version = ${LEDGER_VERSION}; COMMIT`)
+  const missing = MIGRATIONS.slice(version, wanted).join(';')
+  database.exec(`BEGIN IMMEDIATE; ${missing}; PRAGMA user_version = ${wanted}; COMMIT`)
 }
 
 /**

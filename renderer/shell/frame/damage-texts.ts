@@ -1,0 +1,51 @@
+import type { DamageReport } from '@quillstead/types/damage-reports'
+import { interfaceLocale } from '../text/i18n.ts'
+import { translate } from '../text/translate.ts'
+
+export interface DamageTexts {
+  title: string
+  outcome: string
+  /** What is missing, what is there, and what can be done. */
+  facts: { label: string; text: string }[]
+}
+
+const TEXTS = 'desktop.vnext.system.recovery'
+const MAX_TITLES = 4
+
+export function describeDamage(report: DamageReport): DamageTexts {
+  const { of, extent } = report
+  const isAllLost = extent === 'all'
+  const remedy = remedyOf(report)
+  return {
+    title: translate(`${TEXTS}.${of}.title`),
+    outcome: translate(isAllLost ? `${TEXTS}.${of}.begunAnew` : `${TEXTS}.rest`),
+    facts: [
+      { label: translate(`${TEXTS}.missing`), text: missingOf(report) },
+      {
+        label: translate(`${TEXTS}.stillHere`),
+        text: translate(
+          isAllLost && of === 'conversations'
+            ? `${TEXTS}.conversations.stillHereWithoutAny`
+            : `${TEXTS}.${of}.stillHere`,
+        ),
+      },
+      ...(remedy ? [{ label: translate(`${TEXTS}.whatToDo`), text: remedy }] : []),
+    ],
+  }
+}
+
+function missingOf({ of, extent, conversations = [] }: DamageReport): string {
+  if (extent === 'all' || of === 'models') return translate(`${TEXTS}.${of}.all`)
+  if (of !== 'conversations') return translate(`${TEXTS}.${of}.some`)
+  if (conversations.length === 0) return translate(`${TEXTS}.conversations.others`)
+  const named = conversations.slice(0, MAX_TITLES).map((title) => translate(`${TEXTS}.conversations.quoted`, { title }))
+  const count = conversations.length - named.length
+  if (count > 0) named.push(translate(`${TEXTS}.conversations.more`, { count }))
+  const titles = new Intl.ListFormat(interfaceLocale.value).format(named)
+  return translate(`${TEXTS}.conversations.some`, { titles })
+}
+
+function remedyOf({ of, extent }: DamageReport): string | null {
+  if (of === 'conversations') return null
+  return translate(extent === 'all' || of === 'models' ? `${TEXTS}.${of}.whatToDo` : `${TEXTS}.${of}.whatToDoForSome`)
+}
