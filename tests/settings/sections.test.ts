@@ -64,6 +64,18 @@ test.each(['lang=en', 'lang=zh', 'lang=ar'])(
   },
 )
 
+test.each(['lang=en', 'lang=zh'])('what a start says after damage is open to everybody: %s', async (query) => {
+  const found: string[] = []
+  await open('')
+  for (const sample of ['conversations', 'conversations-all', 'settings-all', 'models-all', 'keys', 'account']) {
+    await page.close()
+    await open(`?recovered=${sample}&${query}`)
+    await page.getByRole('alertdialog').waitFor()
+    found.push(...(await faults('[role="alertdialog"]')))
+  }
+  expect(found).toEqual([])
+})
+
 test('the summary of how the application is doing is saved as a file', async () => {
   await open('?section=diagnostics')
   const saved = page.waitForEvent('download')

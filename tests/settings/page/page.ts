@@ -16,7 +16,8 @@ import { setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
 import { playShell } from './scripted-shell.ts'
 import SettingsInUse from './SettingsInUse.vue'
 
-// ?section=general shows a section as a page, ?settings=general in the dialog, ?panel the reports that stay here.
+// ?section=general shows a section as a page, ?settings=general in the dialog, ?panel the reports that stay here,
+// ?recovered=conversations what a start says after damage: see damage-samples.ts.
 // ?theme=night shows another theme, ?lang=zh Chinese, ?lang=ar Arabic.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme')
