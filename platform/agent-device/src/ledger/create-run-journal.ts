@@ -3,7 +3,12 @@ import { fromBinary } from '@bufbuild/protobuf'
 import { type ContentRef, ErrorCode } from '@quillstead/agent-protocol/common'
 import { MessageRole } from '@quillstead/agent-protocol/conversation_records'
 import { RunWaitReason } from '@quillstead/agent-protocol/run_records'
-import { RunStatus, SubmitMessageCommandSchema, ToolInvocationStatus } from '@quillstead/agent-protocol/runtime'
+import {
+  type ProjectedRun,
+  RunStatus,
+  SubmitMessageCommandSchema,
+  ToolInvocationStatus,
+} from '@quillstead/agent-protocol/runtime'
 import { timestampFromMs, timestampMs } from '@quillstead/agent-protocol/timestamp'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import { isChannelMediaType } from '@quillstead/types/channel-messages'
@@ -174,8 +179,16 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
           answer,
         }
       }),
-      isRefused: state.terminalFailure?.error?.code === ErrorCode.MODEL_REQUEST_REJECTED,
+      isRefused: isRefused(state),
+      hasLeftWork: hasLeftWork(run),
     }
+  }
+
+  /** Whatever a provider didn't take would be refused again. */
+  function hasLeftWork(run: RunRow): boolean {
+    if (!BROKEN_OFF.has(run.status)) return false
+    const { run: state, toolCalls } = reader.history(run)
+    return !isRefused(state) && toolCalls.some(({ status }) => status === ToolInvocationStatus.COMPLETED)
   }
 
   function* earlierRuns(run: RunRow): Generator<RunRow> {
@@ -184,7 +197,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
     const isForChat = isFromChat(originContentOf(run))
     const messages = new Set([run.message])
     for (const earlier of reader.newestFirst(run.conversation, run.first_seq)) {
-      if (!TOLD.has(earlier.kind) || messages.has(earlier.message)) continue
+      if (!TOLD.has(earlier.kind) || (messages.has(earlier.message) && !hasLeftWork(earlier))) continue
       // They could have all of it told to them.
       if (isForChat && !isFromChat(originContentOf(earlier))) continue
       messages.add(earlier.message)
@@ -350,6 +363,8 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
 /** What the conversation consists of. */
 const TOLD: ReadonlySet<RunKind> = new Set(['answer', 'pursuit'])
 
+const BROKEN_OFF: ReadonlySet<RunStatus> = new Set([RunStatus.FAILED, RunStatus.CANCELLED, RunStatus.INTERRUPTED])
+
 const RUN_STATES: Record<Exclude<RunStatus, RunStatus.UNSPECIFIED>, RunState> = {
   [RunStatus.QUEUED]: 'queued',
   [RunStatus.RUNNING]: 'running',
@@ -369,4 +384,8 @@ const CALL_STATES: Record<Exclude<ToolInvocationStatus, ToolInvocationStatus.UNS
   [ToolInvocationStatus.FAILED]: 'failed',
   [ToolInvocationStatus.CANCELLED]: 'cancelled',
   [ToolInvocationStatus.RESULT_UNKNOWN]: 'result_unknown',
+}
+
+function isRefused({ terminalFailure }: ProjectedRun): boolean {
+  return terminalFailure?.error?.code === ErrorCode.MODEL_REQUEST_REJECTED
 }

@@ -19,8 +19,9 @@ export interface RunJournal {
   read(runId: string): RunSheet
   /**
    * What a run of the conversation has to know of: the runs before it that answered the user or went on with a goal,
-   * newest first. Of those that repeat one another only the last. What the user has written in the application is no
-   * business of whoever writes from a messenger. Sub-agents and whoever judges a goal know nothing but their objective.
+   * newest first. Of those that repeat one another only the last, and those that have left work. What the user has written
+   * in the application is no business of whoever writes from a messenger. Sub-agents and whoever judges a goal know
+   * nothing but their objective.
    */
   earlier(runId: string): Iterable<RunSheet>
   /** The run, the one that it works for as a sub-agent, and what came before that: all that the user has to do with. */
@@ -151,6 +152,8 @@ export interface RunSheet {
   toolCalls: readonly ToolCallSheet[]
   /** It has failed, since the model's provider didn't take what it was told. */
   isRefused: boolean
+  /** It broke off behind finished steps. Whoever repeats it goes on from there. */
+  hasLeftWork: boolean
 }
 
 export type RunState =

@@ -100,7 +100,11 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
           const reply = await models.ask({
             route,
             request: { ...offer, exchanges, reasoningEffort: sheet.features.reasoningEffort },
-            usedCallIds: new Set(sheet.toolCalls.map(({ toolCallId }) => toolCallId)),
+            usedCallIds: new Set([
+              ...sheet.toolCalls.map(({ toolCallId }) => toolCallId),
+              // A repeated run goes on behind the calls of the one that broke off.
+              ...exchanges.at(-1)!.rounds.flatMap(({ calls }) => calls.map(({ callId }) => callId)),
+            ]),
             isShortened: isShortened(journal, sheet),
             signal,
             onPart: speech.say,

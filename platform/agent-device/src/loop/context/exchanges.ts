@@ -1,5 +1,5 @@
-import type { Exchange, MessagePart } from '../providers/model-format.ts'
-import type { Telling, ToldPart } from './told-run.ts'
+import type { Exchange, MessagePart, Round } from '../providers/model-format.ts'
+import type { Telling, ToldPart, ToldRun } from './told-run.ts'
 
 const GAP = '[Older parts of this conversation are left out here: they don’t fit any more.]'
 
@@ -8,12 +8,24 @@ export async function exchangesOf({ notes, reminders, cutUntil, runs }: Telling)
   const past = [notes, cutUntil === null ? '' : GAP, ...(reminders ?? [])]
     .filter((text) => text !== '')
     .map((text) => ({ text }))
-  return Promise.all(
-    runs.map(async ({ message, rounds }, index) => {
-      const parts = await Promise.all(message.map(messagePart))
-      return { message: index === 0 ? [...past, ...parts] : parts, rounds: [...rounds] }
-    }),
-  )
+  const exchanges: Exchange[] = []
+  for (const [index, run] of runs.entries()) {
+    const rounds = roundsOf(run, runs.slice(index + 1))
+    if (runs[index - 1]?.messageId === run.messageId) {
+      const begun = exchanges.pop()!
+      exchanges.push({ ...begun, rounds: [...begun.rounds, ...rounds] })
+      continue
+    }
+    const parts = await Promise.all(run.message.map(messagePart))
+    exchanges.push({ message: index === 0 ? [...past, ...parts] : parts, rounds })
+  }
+  return exchanges
+}
+
+/** Of a run that was repeated its steps count. What it had begun to say was said anew. */
+function roundsOf({ messageId, rounds }: ToldRun, later: readonly ToldRun[]): Round[] {
+  const isRepeated = later.some((run) => run.messageId === messageId)
+  return isRepeated ? rounds.filter(({ calls }) => calls.length > 0) : [...rounds]
 }
 
 async function messagePart(part: ToldPart): Promise<MessagePart> {

@@ -36,6 +36,8 @@ export interface ToldRun {
   /** What is known of the run, told or left out. */
   knownRounds: number
   knownReplies: Set<string>
+  /** Whoever repeats it goes on from there. */
+  hasLeftWork: boolean
 }
 
 export type ToldPart = ToldText | ToldPicture

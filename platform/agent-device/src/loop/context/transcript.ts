@@ -81,6 +81,7 @@ export function createTranscript(
 
   /** Adds what the run has come to since it was told. */
   function addNews(run: ToldRun, sheet: RunSheet, model: string): void {
+    run.hasLeftWork = sheet.hasLeftWork
     const repetitions = repetitionsIn(journal, tools, sheet.toolCalls)
     for (const kept of keptRounds(run.runId).slice(run.knownRounds)) {
       const round = JSON.parse(kept) as KeptRound
@@ -110,6 +111,7 @@ export function createTranscript(
       leftOutRounds: 0,
       knownRounds: 0,
       knownReplies: new Set(),
+      hasLeftWork: false,
     }
     addNews(run, sheet, listener.model)
     return run
@@ -161,8 +163,8 @@ export function createTranscript(
       telling.runs.length = index + 1
       addNews(telling.runs[index]!, earlier, listener.model)
       for (const one of news) {
-        // A run that is repeated gives its place to the new one.
-        telling.runs = telling.runs.filter(({ messageId }) => messageId !== one.message.messageId)
+        // A run that is repeated gives its place to the new one, unless that goes on from its work.
+        telling.runs = telling.runs.filter((run) => run.hasLeftWork || run.messageId !== one.message.messageId)
         telling.runs.push(await toldRun(one, listener))
       }
       return telling
