@@ -1,6 +1,8 @@
+import { once } from 'node:events'
+import { createServer } from 'node:net'
 import path from 'node:path'
 import { createTestModelProvider, type TestModelProvider } from '@quillstead/test-model-provider/server'
-import { beforeAll, onTestFinished, test } from 'vitest'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { beginTask, click, hears, openChat, reload, say, type Window } from '../conversation/chat-window.ts'
 import { copyAnnsData } from '../page/anns-data.ts'
@@ -76,6 +78,41 @@ test('while the service is away people work on, also after a new start, and owne
   await after.press('Close')
   await answers(after, model, 'Mine again?')
   await after.quit()
+})
+
+test('a service that accepts and never answers holds up nobody who works alone', async () => {
+  const folder = await temporaryFolder()
+  const model = await createTestModelProvider({ format: 'openai', wantsKey: false })
+  onTestFinished(() => model.close())
+  await copyAnnsData(folder, model)
+  const cloud = await startCloud(path.join(folder, 'data/cloud'), quietPort())
+  const before = await openWindow(folder, cloud.port)
+  await before.sees('New task')
+  await answers(before, model, 'Good morning')
+  await before.quit()
+  await cloud.close()
+
+  const timeToRead = async (open: () => Promise<Window>): Promise<[Window, number]> => {
+    const startedAt = performance.now()
+    const user = await open()
+    await click(user, 'Good morning')
+    await hears(user, 'You asked: Good morning')
+    return [user, performance.now() - startedAt]
+  }
+  const [away, usual] = await timeToRead(() => openWindow(folder, cloud.port))
+  await away.quit()
+
+  const silent = createServer(() => {}).listen(cloud.port, '127.0.0.1')
+  onTestFinished(() => void silent.close())
+  await once(silent, 'listening')
+  const [user, atStart] = await timeToRead(() => openWindow(folder, cloud.port))
+  const [, afterReload] = await timeToRead(async () => {
+    await reload(user)
+    return user
+  })
+  for (const time of [atStart, afterReload]) expect(time - usual).toBeLessThan(5000)
+  await answers(user, model, 'And now?')
+  await user.quit()
 })
 
 async function answers(user: Window, model: TestModelProvider, question: string): Promise<void> {

@@ -8,7 +8,10 @@ export interface CloudClient {
   apiOrigin(): string
   /** Empty without one. It stays the same for as long as the user is signed in. */
   refreshToken(): string
-  /** Answers what the cloud's answer holds. A refusal of the cloud's own comes as `CloudRefusal`. */
+  /**
+   * Answers what the cloud's answer holds. A refusal of the cloud's own comes as `CloudRefusal`. A signal that times out
+   * says that the cloud can't be reached.
+   */
   ask<Data>(method: 'GET' | 'POST', path: string, body?: object, signal?: AbortSignal): Promise<Data>
 }
 
@@ -44,8 +47,9 @@ export function createCloudClient(fetchImpl: typeof fetch): CloudClient {
         signal: signal ? AbortSignal.any([signal, patience]) : patience,
       })
     } catch (error) {
-      if (signal?.aborted) throw error
-      throw patience.aborted ? unreachable('DEVICE_CONTROL_PLANE_TIMEOUT', error) : unreachable(undefined, error)
+      const isTooLate = patience.aborted || isTimeOut(signal?.reason)
+      if (signal?.aborted && !isTooLate) throw error
+      throw isTooLate ? unreachable('DEVICE_CONTROL_PLANE_TIMEOUT', error) : unreachable(undefined, error)
     }
   }
 
@@ -108,6 +112,10 @@ async function answerOf<Data>(response: Response): Promise<{ data?: Data; refusa
   if (ok) return { data: body?.data }
   const isRefusal = status >= 400 && status < 500 && status !== 429 && typeof body?.code === 'string'
   return isRefusal ? { refusal: String(body.code) } : {}
+}
+
+function isTimeOut(reason: unknown): boolean {
+  return reason instanceof DOMException && reason.name === 'TimeoutError'
 }
 
 function unreachable(code = 'DEVICE_CONTROL_PLANE_UNAVAILABLE', cause?: unknown): DeviceHostError {

@@ -7,7 +7,7 @@ import { grantKeyOf } from '@quillstead/agent-device/wire/grant-key'
 import { DEVICE_METHODS } from '@quillstead/agent-device/wire/methods'
 import { provenService, serviceStatement } from '@quillstead/agent-device/wire/service-proof'
 import { signInByCode, startTestService } from '@quillstead/cloud/service.fixture'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { wireActor } from '../../../shell/agent-runtime-device/product-port/contract/authority.ts'
 import {
   assertPreparedMetadata,
@@ -321,6 +321,47 @@ test('while the cloud is away a sign-in counts that it has confirmed here, until
   const later = start()
   later.configureSession(session)
   await expect(later.account()).rejects.toMatchObject({ retryable: true })
+})
+
+test('a service that accepts and never answers holds a known sign-in up once, and is asked until it answers', async () => {
+  const service = await startTestService()
+  const reach = fetchFrom(service)
+  let isSilent = false
+  const fetchImpl = vi.fn<typeof fetch>((input, init) => {
+    if (!isSilent) return reach(input, init)
+    return new Promise((_, reject) => init!.signal!.addEventListener('abort', () => reject(init!.signal!.reason)))
+  })
+  let kept: unknown = null
+  const start = () =>
+    new DeviceProductControlPlane({
+      deviceCatalogHead: 'head',
+      fetchImpl,
+      signIns: { read: async () => structuredClone(kept), write: async (value) => (kept = value) },
+    })
+  const session = sessionOf(await signInByCode(service), 'refresh')
+  const before = start()
+  before.configureSession(session)
+  const account = await before.account()
+
+  isSilent = true
+  const after = start()
+  after.configureSession(session)
+  const hostedAccount = vi.fn(async () => ({}))
+  const client = { hostedAccount } as unknown as Parameters<typeof after.configureHostedAccount>[0]
+  const startedAt = performance.now()
+  expect(await after.account()).toEqual(account)
+  expect(await after.enrolDevice(deviceId)).toBe('enrolled')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await after.configureHostedAccount(client)
+  expect(performance.now() - startedAt).toBeLessThan(4000)
+
+  isSilent = false
+  await vi.advanceTimersByTimeAsync(15_000)
+  vi.useRealTimers()
+  await vi.waitFor(() => expect(hostedAccount).toHaveBeenCalledOnce())
+  expect(after.serviceName()).toEqual(expect.any(String))
+  after.clearSession()
 })
 
 test('a service proves which one it is, and no other can use its answer', () => {

@@ -56,7 +56,10 @@ interface Enrolment {
   service: string | null
 }
 
+/** For whoever has signed in here before, a service that takes longer is away: it may accept and never answer. */
+const MAX_SILENCE_MS = 2000
 const MAX_HOSTED_ACCOUNT_MS = 5000
+const MAX_LATE_HOSTED_ACCOUNT_MS = 60_000
 const HOSTED_RETRY_MS = 15_000
 const MAX_CONNECTING_MS = 10_000
 const CONNECTING_STEP_MS = 50
@@ -75,6 +78,10 @@ export class DeviceProductControlPlane {
   #enrolment: Enrolment | null = null
   #account: DeviceAccount | null = null
   #laterHosted: NodeJS.Timeout | undefined
+  /** The latest try to tell the device. Older ones have nothing to repeat. */
+  #hosting: object | null = null
+  /** The service was away when this start of the device began. Nobody waits for it again before that has ended. */
+  #isAway = false
 
   constructor(options: DeviceProductControlPlaneOptions) {
     this.#options = options
@@ -93,9 +100,11 @@ export class DeviceProductControlPlane {
 
   clearSession(): void {
     clearTimeout(this.#laterHosted)
+    this.#hosting = null
     this.#cloud.clear()
     this.#enrolment = null
     this.#account = null
+    this.#isAway = false
   }
 
   /** The user signs out, or the cloud has ended the session. */
@@ -109,13 +118,17 @@ export class DeviceProductControlPlane {
   async account(signal?: AbortSignal): Promise<DeviceAccount> {
     const apiOrigin = this.#cloud.apiOrigin()
     const refreshToken = this.#cloud.refreshToken()
+    const found = await this.#signIns.find(refreshToken)
+    const known = found?.apiOrigin === apiOrigin ? found : null
+    const limit = known ? AbortSignal.any([AbortSignal.timeout(MAX_SILENCE_MS), ...(signal ? [signal] : [])]) : signal
+    this.#isAway = false
     try {
-      const { user } = await this.#cloud.ask<{ user: { id: string } }>('GET', '/api/v1/auth/me', undefined, signal)
+      const { user } = await this.#cloud.ask<{ user: { id: string } }>('GET', '/api/v1/auth/me', undefined, limit)
       this.#account = { apiOrigin, accountId: user.id }
     } catch (error) {
-      const known = isAway(error) ? await this.#signIns.find(refreshToken) : null
-      if (known?.apiOrigin !== apiOrigin) throw error
+      if (!known || !isAway(error)) throw error
       this.#account = known
+      this.#isAway = true
     }
     await this.#signIns.keep(refreshToken, this.#account)
     return this.#account
@@ -127,6 +140,7 @@ export class DeviceProductControlPlane {
     const body = { device_id: deviceId, catalog_head: this.#options.deviceCatalogHead, challenge }
     const { id, publicKey } = this.#ownKey()
     try {
+      if (this.#isAway) throw serviceAway()
       const reply = await this.#ask<EnrolmentReply>('devices:enrol', body, signal)
       const { actor, keyring, service_proof: proof = '' } = reply
       const { tenant_id: tenantId, principal_id: accountId } = actor
@@ -208,9 +222,24 @@ export class DeviceProductControlPlane {
    * share something asks for it again.
    */
   async configureHostedAccount(client: RuntimeServiceClient): Promise<void> {
+    const isAway = this.#isAway
+    this.#isAway = false
+    if (isAway) this.#configureHostedAccountLater(client)
+    else await this.#tellHostedAccount(client, MAX_HOSTED_ACCOUNT_MS)
+  }
+
+  /** Until the service answers. Nobody waits for that, so it may take its time. */
+  #configureHostedAccountLater(client: RuntimeServiceClient): void {
     clearTimeout(this.#laterHosted)
+    const ask = () => void this.#tellHostedAccount(client, MAX_LATE_HOSTED_ACCOUNT_MS)
+    this.#laterHosted = setTimeout(ask, HOSTED_RETRY_MS).unref()
+  }
+
+  async #tellHostedAccount(client: RuntimeServiceClient, patienceMs: number): Promise<void> {
+    clearTimeout(this.#laterHosted)
+    const hosting = (this.#hosting = {})
+    const signal = AbortSignal.timeout(patienceMs)
     try {
-      const signal = AbortSignal.timeout(MAX_HOSTED_ACCOUNT_MS)
       const { deviceId, service } = await this.#provenEnrolment(signal)
       const body = { device_id: deviceId }
       const { credential, path } = await this.#ask<RelayCredential>('relay-credentials', body, signal)
@@ -219,8 +248,8 @@ export class DeviceProductControlPlane {
       await client.hostedAccount({ relayUrl: url.href, credential, service }, { signal })
     } catch (error) {
       this.#options.logger?.warn('[shared-projects] this device cannot reach others', diagnosticError(error))
-      if (isAway(error))
-        this.#laterHosted = setTimeout(() => void this.configureHostedAccount(client), HOSTED_RETRY_MS).unref()
+      const isRepeated = hosting === this.#hosting && (isAway(error) || signal.aborted)
+      if (isRepeated) this.#configureHostedAccountLater(client)
     }
   }
 
@@ -289,9 +318,7 @@ export class DeviceProductControlPlane {
     if (this.#enrolment?.service === null) await this.enrolDevice(deviceId, signal)
     const service = this.#enrolment?.service
     if (service) return { deviceId, service }
-    throw new DeviceHostError('DEVICE_CONTROL_PLANE_UNAVAILABLE', 'The cloud service has not proved which one it is', {
-      retryable: true,
-    })
+    throw serviceAway('The cloud service has not proved which one it is')
   }
 
   #enrolled(deviceId: string): Enrolment {
@@ -331,6 +358,10 @@ interface EnrolmentReply {
   actor: { tenant_id: string; principal_id: string; principal_kind: DeviceActor['principalKind'] }
   keyring: { keyring_id: string; keys: Record<string, string> }
   service_proof?: string
+}
+
+function serviceAway(message = 'The cloud service was away a moment ago'): DeviceHostError {
+  return new DeviceHostError('DEVICE_CONTROL_PLANE_UNAVAILABLE', message, { retryable: true })
 }
 
 /** Whatever the cloud said, it wasn't about the request. */

@@ -30,6 +30,8 @@ export interface AuthRequest {
 }
 
 export const AUTH_TIMEOUT_MS = 15_000
+/** For whoever waits while they could go on without the service, which may accept and never answer. */
+export const AUTH_SILENCE_MS = 2000
 
 /** Asks the sign-in service. Throws when it gives no answer, never for a refusal. */
 export function askAuthService(path: string, request: AuthRequest): Promise<AuthAnswer> {
@@ -53,9 +55,9 @@ export function askAuthService(path: string, request: AuthRequest): Promise<Auth
 }
 
 /** Null when the service refuses the token. */
-export async function readProfile(accessToken: string): Promise<AuthProfile | null> {
+export async function readProfile(accessToken: string, timeoutMs = AUTH_TIMEOUT_MS): Promise<AuthProfile | null> {
   const headers = { ...NO_RECOVERY, Authorization: `Bearer ${accessToken}` }
-  const { accepted, reply } = await askAuthService('/me', { method: 'GET', headers, timeoutMs: AUTH_TIMEOUT_MS })
+  const { accepted, reply } = await askAuthService('/me', { method: 'GET', headers, timeoutMs })
   if (!accepted) return null
   const user = readUser(reply)
   // Nobody was refused here.

@@ -84,6 +84,25 @@ test('a sign-in outlives the page, and an outage of the service', async () => {
   expect(alert).not.toHaveBeenCalled()
 })
 
+test('a service that accepts and never answers holds nobody up, and counts again once it does', async () => {
+  await startSignedIn()
+  const silence = vi.fn(() => new Promise<Response>(() => {}))
+  installService({ me: silence })
+  const store = startPage()
+  const first = store.initAuth()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(await first).toBe(false)
+  expect([store.hasStoredSession, store.lastAuthNetworkError]).toEqual([true, expect.any(DOMException)])
+
+  // A slow one is only found out by whoever waits longer.
+  const answer = accept({ user: ann, login_session_id: LOGIN })
+  const slow = () => new Promise<Response>((resolve) => setTimeout(() => resolve(answer), 5000))
+  installService({ me: slow })
+  const second = store.initAuth()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect([await second, store.isAuthenticated]).toEqual([true, true])
+})
+
 test('a sign-in is kept though the user’s record doesn’t fit into the storage any more', async () => {
   localStorage.setItem('user_info', '{"id":"bob"}')
   const storage = localStorage

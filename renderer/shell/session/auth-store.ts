@@ -5,7 +5,7 @@ import { notifyTelemetryAuthenticated } from '../telemetry/telemetry.ts'
 import { authApi, type FirstPassword } from './auth-api.ts'
 import { userHasPassword } from './auth-redirect.ts'
 import { normalizeLoginSessionId, type AuthUser } from './auth-replies.ts'
-import { readProfile, renewAccessToken, revokeAccessToken } from './auth-service.ts'
+import { AUTH_SILENCE_MS, readProfile, renewAccessToken, revokeAccessToken } from './auth-service.ts'
 import { createAuthSessionController } from './auth-session-controller.ts'
 import { createExpiryHandling } from './expiry-handling.ts'
 import { sessionHooks } from './session-hooks.ts'
@@ -45,7 +45,11 @@ export const useAuthStore = defineStore('auth', () => {
       else clearAuth()
     },
 
-    fetchUser: readProfile,
+    fetchUser(accessToken) {
+      // A stored sign-in was good before, and its user works on while the service is away. It is asked again then.
+      const canGoOn = user.value !== null && !isSessionVerified.value && !lastAuthNetworkError.value
+      return readProfile(accessToken, canGoOn ? AUTH_SILENCE_MS : undefined)
+    },
     refresh: renewAccessToken,
     async revoke(credentialKey) {
       await sessionHooks().stopRuntime()

@@ -4,8 +4,11 @@ export interface DeviceChanges {
   inOrder<Value>(change: (isOvertaken: () => boolean) => Promise<Value>): Promise<Value>
   /** Stops the device at once. */
   overtaking<Value>(stop: () => Promise<Value>): Promise<Value>
-  /** Counts what was changed of that which a device process is told at its start, while there was none. */
-  readonly bootstrap: { revision: number }
+  /**
+   * Counts what was changed of that which a device process is told, while none was at work. Some of it a running one takes
+   * up; the rest needs a new process.
+   */
+  readonly bootstrap: { told: number; needingProcess: number }
 }
 
 export function createDeviceChanges(): DeviceChanges {
@@ -24,6 +27,6 @@ export function createDeviceChanges(): DeviceChanges {
       earlier = Promise.allSettled([earlier, stopped])
       return stopped
     },
-    bootstrap: { revision: 0 },
+    bootstrap: { told: 0, needingProcess: 0 },
   }
 }

@@ -53,11 +53,14 @@ export function deviceLifecycleRoutes(dependencies: DeviceLifecycleDependencies)
 
   async function startWithLatestBootstrap(assertWanted: () => void): Promise<DeviceRuntimeStatus> {
     for (;;) {
-      const { revision } = changes.bootstrap
+      const { told, needingProcess } = changes.bootstrap
       const status = await runtime.start()
       assertWanted()
-      if (changes.bootstrap.revision === revision) return status
       // A change that came during the start may have come too late for it.
+      if (changes.bootstrap.needingProcess === needingProcess) {
+        if (changes.bootstrap.told !== told) await runtime.renewBootstrap()
+        return status
+      }
       await runtime.stop()
       assertWanted()
     }

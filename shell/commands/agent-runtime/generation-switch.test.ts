@@ -152,20 +152,21 @@ test('a device that does not come back ends the reload, and the next start bring
   expect(process.starts).toBe(2)
 })
 
-test('a folder that is registered while the device starts is known to it', async () => {
+test.each([
+  ['a folder', 'workspace_catalog_changed', { starts: 1, stops: 0, renewals: 1 }],
+  ['a component', undefined, { starts: 2, stops: 1, renewals: 0 }],
+])('%s that comes while the device starts is known to it', async (_what, reason, done) => {
   const { handler, call, process, runtime } = createTestHandler()
   const gate = Promise.withResolvers<void>()
   process.wait = () => gate.promise
   const start = vi.spyOn(runtime, 'start')
   const started = call('device_start', SESSION)
   await vi.waitFor(() => expect(start).toHaveBeenCalled())
-  expect(await handler.mutateDeviceProcessBootstrap(async () => 'folder')).toEqual({
-    value: 'folder',
-    runtimeReloaded: false,
-  })
+  const changed = await handler.mutateDeviceProcessBootstrap(async () => 'new', { reason })
+  expect(changed).toEqual({ value: 'new', runtimeReloaded: false })
   gate.resolve()
   expect(await started).toMatchObject({ ready: true })
-  expect(process.starts).toBe(2)
+  expect(process).toMatchObject(done)
 
   const change = Promise.withResolvers<string>()
   await call('device_stop')

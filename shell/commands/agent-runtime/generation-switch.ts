@@ -98,7 +98,7 @@ export function createGenerationSwitch(dependencies: GenerationSwitchDependencie
     }
     if (!runtime.status().ready) {
       const value = await mutation()
-      changes.bootstrap.revision += 1
+      changes.bootstrap[TOLD_TO_RUNNING_PROCESS.has(reason) ? 'told' : 'needingProcess'] += 1
       if (!runtime.status().ready) return { value, runtimeReloaded: false }
       // A device has started meanwhile, perhaps too early for the change.
       return mutateDeviceProcessBootstrap(() => value, { reason })

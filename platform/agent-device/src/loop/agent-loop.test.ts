@@ -290,36 +290,39 @@ test('a failed run is repeated without its half answer, and a pause can be cut s
   expect(provider.requests.at(-1)!.body.messages).toHaveLength(2)
 })
 
-test.each(FORMATS)('%s: a repeated run goes on from the steps and answers of the one that was refused', async (format) => {
-  const unpaid = refuse(402, 'Insufficient balance')
-  agent = await openTestAgent({
-    format,
-    turns: [
-      [call('write_file', { path: 'plan.md', content: 'Oak' })],
-      [call('interaction_request', { kind: 'confirm', title: 'Varnish it?' })],
-      [unpaid],
-      ['Half', breakOff()],
-      ['Varnished.'],
-      ['You are welcome.'],
-    ],
-  })
-  const { chat, device, provider } = agent
-  let run = await agent.ask('Build a table')
-  await agent.decide('approve')
-  for (let times = 0; times < 2; times += 1) {
-    await agent.reaches(run, 'failed')
-    const { attempt, message } = device.journal.read(run)
-    run = await chat.retry(run, attempt, message.messageId)
-  }
-  await agent.reaches(run, 'completed')
-  await agent.ask('Thanks')
-  for (const { body } of provider.requests.slice(-2)) {
-    const told = JSON.stringify(body.messages)
-    for (const part of ['Oak', 'bytes_written', 'Varnish it?', 'confirmed']) expect(told).toContain(part)
-    expect(told.split('Build a table')).toHaveLength(2)
-    expect(told).not.toContain('Half')
-  }
-})
+test.each(FORMATS)(
+  '%s: a repeated run goes on from the steps and answers of the one that was refused',
+  async (format) => {
+    const unpaid = refuse(402, 'Insufficient balance')
+    agent = await openTestAgent({
+      format,
+      turns: [
+        [call('write_file', { path: 'plan.md', content: 'Oak' })],
+        [call('interaction_request', { kind: 'confirm', title: 'Varnish it?' })],
+        [unpaid],
+        ['Half', breakOff()],
+        ['Varnished.'],
+        ['You are welcome.'],
+      ],
+    })
+    const { chat, device, provider } = agent
+    let run = await agent.ask('Build a table')
+    await agent.decide('approve')
+    for (let times = 0; times < 2; times += 1) {
+      await agent.reaches(run, 'failed')
+      const { attempt, message } = device.journal.read(run)
+      run = await chat.retry(run, attempt, message.messageId)
+    }
+    await agent.reaches(run, 'completed')
+    await agent.ask('Thanks')
+    for (const { body } of provider.requests.slice(-2)) {
+      const told = JSON.stringify(body.messages)
+      for (const part of ['Oak', 'bytes_written', 'Varnish it?', 'confirmed']) expect(told).toContain(part)
+      expect(told.split('Build a table')).toHaveLength(2)
+      expect(told).not.toContain('Half')
+    }
+  },
+)
 
 test.each(FORMATS)('%s: a server that wants no key gets none', async (format) => {
   agent = await openTestAgent({ format, wantsKey: false })
