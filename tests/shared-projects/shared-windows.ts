@@ -7,6 +7,7 @@ import { click, hears, say, type Window } from '../conversation/chat-window.ts'
 import { copyAnnsData } from '../page/anns-data.ts'
 import { openWindow, signInByCode, startCloud } from '../page/open-window.ts'
 import { afterUse } from '../shell/end-of-use.ts'
+import { quietPort } from '../shell/quiet-port.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 
 export interface SharedWindows {
@@ -15,24 +16,37 @@ export interface SharedWindows {
   bea: Window
   /** The folder that Ann shares. */
   house: string
+  /** All that Ann's application keeps. */
+  annsFolder: string
   /** All that Bea's application keeps. */
   beasFolder: string
   model: TestModelProvider
+  service: SharedService
+}
+
+/** What both sign in to. */
+export interface SharedService {
+  readonly port: number
+  stop(): Promise<void>
+  /** At the same address, with what it had, or with nothing. */
+  start(options?: { isEmpty?: boolean }): Promise<void>
 }
 
 /** Ann shares a folder and its one conversation with Bea, and both have opened the project. */
 export async function openSharedWindows(
   files: Record<string, string>,
   options?: Parameters<typeof openWindow>[2],
+  name = 'House',
 ): Promise<SharedWindows> {
   const model = await createTestModelProvider({ format: 'openai', wantsKey: false })
   afterUse(() => model.close())
   const folder = await temporaryFolder()
   await copyAnnsData(folder, model)
-  const { port } = await startCloud(path.join(folder, 'data/cloud'))
+  const service = await startService(path.join(folder, 'data/cloud'))
+  const { port } = service
   const ann = await openWindow(folder, port, options)
   await ann.sees('New task')
-  const house = path.join(folder, 'House')
+  const house = path.join(folder, name)
   await beginInHouse(ann, house, files)
   model.play(['Under the mat.'])
   await say(ann, 'Where is the key?')
@@ -42,7 +56,7 @@ export async function openSharedWindows(
   await ann.press('Prepare sharing')
   await check(ann, 'Where is the key?')
   await ann.press('Show what will be shared')
-  await ann.sees('rooms.txt')
+  await ann.sees(Object.keys(files)[0]!)
   await ann.press('Share this')
   await ann.sees('This workspace is shared.')
   await ann.press('Close')
@@ -52,10 +66,7 @@ export async function openSharedWindows(
   await ann.sees('Connected')
   await ann.press('Project settings')
   await ann.press('Members and invitations')
-  await ann.fill('Email address', 'bea@mail.test')
-  await ann.press('Create invitation link')
-  await ann.sees('This code cannot be displayed again after closing.')
-  const link = await ann.page.evaluate<string>(`document.querySelector('[readonly]').value`)
+  const link = await createInvitation(ann)
   await ann.press('Close')
 
   const beasFolder = await temporaryFolder()
@@ -70,7 +81,27 @@ export async function openSharedWindows(
     await click(user, 'Where is the key?')
     await shows(user, 'Under the mat.')
   }
-  return { ann, bea, house, beasFolder, model }
+  return { ann, bea, house, annsFolder: folder, beasFolder, model, service }
+}
+
+/** For Bea, in the open dialog of the project's members. */
+export async function createInvitation(ann: Window): Promise<string> {
+  await ann.fill('Email address', 'bea@mail.test')
+  await ann.press('Create invitation link')
+  await ann.sees('This code cannot be displayed again after closing.')
+  return ann.page.evaluate<string>(`document.querySelector('[readonly]').value`)
+}
+
+async function startService(folder: string): Promise<SharedService> {
+  const port = quietPort()
+  let cloud = await startCloud(folder, port)
+  return {
+    port,
+    stop: () => cloud.close(),
+    async start({ isEmpty = false } = {}) {
+      cloud = await startCloud(isEmpty ? await temporaryFolder() : folder, port)
+    },
+  }
 }
 
 /** Makes a folder of that name, and ends where a task in it begins. */
@@ -80,7 +111,7 @@ export async function beginInHouse(user: Window, house: string, files: Record<st
   const { id } = await user.call<WorkspaceRecord>('quillstead_workspace_register', { path: house })
   await user.page.evaluate(`location.assign('/workbench/new?workspace_id=${id}')`)
   // What is written before the new page is there goes with the old one.
-  await user.sees('· HOUSE')
+  await user.sees(`· ${path.basename(house).toUpperCase()}`)
 }
 
 /** Ticks the box with this label. */

@@ -132,7 +132,7 @@ test('whoever hasn’t published when a sharing ends keeps their text, word for 
   await ann.press('Stop sharing')
   await ann.sees('Members lose their access at once.')
   await ann.press('Stop sharing')
-  await bea.sees('Your changes were not published')
+  await bea.sees('This project isn’t shared any more.')
   await bea.sees('A hall with two doors')
   await bea.sees('Save to my computer')
 })

@@ -20,12 +20,14 @@ type Methods = Partial<Record<(typeof METHODS)[number], (...details: unknown[]) 
 
 /** A component that shows its text until the one that it stands for has been loaded. */
 export function createLazyPreviewComponent(name: string, loader: () => Promise<{ default: Component }>): Component {
+  /** Whoever writes when one takes the place of another goes on at once. */
+  let known: { default: Component } | undefined
   return defineComponent({
     name,
     inheritAttrs: false,
     setup(_, { attrs, slots, expose }) {
       const component = shallowRef<Methods | null>(null)
-      const { loaded, hasFailed, load } = useLoaded(name, loader)
+      const { loaded, hasFailed, load } = useLoaded(name, async () => (known = await loader()), known)
       expose(
         Object.fromEntries(
           METHODS.map((method) => [method, (...details: unknown[]) => component.value?.[method]?.(...details)]),

@@ -30,6 +30,8 @@ export interface SourceView {
   selection(): SelectedText
   /** Marks it in the middle. Lines count from 1. */
   showLine(line: number): void
+  /** As far as the text reaches. */
+  select(range: SelectedText['range']): void
   setEditable(editable: boolean): void
   setLanguage(language: Extension): void
   undo(): boolean
@@ -123,6 +125,10 @@ export function createSourceView(options: SourceViewOptions): SourceView {
       const { from } = doc.line(Math.min(line, doc.lines))
       const effects = [currentLine.reconfigure(highlightActiveLine()), EditorView.scrollIntoView(from, { y: 'center' })]
       view.dispatch({ selection: { anchor: from }, effects })
+    },
+    select({ from, to }) {
+      const { length } = view.state.doc
+      view.dispatch({ selection: { anchor: Math.min(from, length), head: Math.min(to, length) }, scrollIntoView: true })
     },
     setEditable: (value) => view.dispatch({ effects: editable.reconfigure(whenEditable(value)) }),
     setLanguage: (value) => view.dispatch({ effects: language.reconfigure(value) }),

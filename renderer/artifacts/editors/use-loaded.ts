@@ -1,9 +1,11 @@
 import { onBeforeUnmount, onMounted, shallowRef } from 'vue'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
 
-/** Something that loads when a component shows. A failure stays until `load` is called again. */
-export function useLoaded<Loaded>(name: string, loader: () => Promise<Loaded>) {
-  const loaded = shallowRef<Loaded>()
+/**
+ * Something that loads when a component shows, unless it is `known` by then. A failure stays until `load` is called again.
+ */
+export function useLoaded<Loaded>(name: string, loader: () => Promise<Loaded>, known?: Loaded) {
+  const loaded = shallowRef(known)
   const hasFailed = shallowRef(false)
   let isGone = false
 
@@ -18,7 +20,7 @@ export function useLoaded<Loaded>(name: string, loader: () => Promise<Loaded>) {
     }
   }
 
-  onMounted(load)
+  onMounted(() => known ?? load())
   onBeforeUnmount(() => (isGone = true))
   return { loaded, hasFailed, load }
 }

@@ -64,6 +64,15 @@ export function draftKeyOf(ownerId: string | undefined, scope: string): string {
   return ownerId ? JSON.stringify([ownerId, scope]) : scope
 }
 
+/** Where a user has left something, beginning with that text. */
+export function draftScopesOf(ownerId: string, beginning: string, storage: Storage = localStorage): string[] {
+  const [prefix, end] = itemOf(draftKeyOf(ownerId, `${beginning}*`)).split('*') as [string, string]
+  const items = Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? '')
+  return items
+    .filter((item) => item.startsWith(prefix))
+    .map((item) => beginning + item.slice(prefix.length, -end.length))
+}
+
 /** Spaces are text, too. */
 function isEmptyDraft({ text, attachments }: Draft): boolean {
   return text === '' && attachments.length === 0

@@ -1,6 +1,10 @@
+import { ref } from 'vue'
 import type { PublicationRecord } from '../drafts/shared-command-records.ts'
+import type { HandedOverFile } from '../drafts/shown-file.ts'
 import type { FileDraft } from '../hosted/drafts/file-draft.ts'
 import type { EditSelection } from '../hosted/copies/local-workspace-edits.ts'
+import type { SeenConversations } from '../workspace/seen-conversations.ts'
+import type { KeptCaret } from './kept-caret.ts'
 
 export type WorkspaceTab = 'conversation' | 'files'
 
@@ -15,7 +19,13 @@ export interface RetainedFiles {
   draft: FileDraft
   source?: DraftSource
   /** A text that isn't in the draft yet. */
-  edit?: { path: string; before: string; text: string }
+  edit?: FileEdit
+}
+
+export interface FileEdit {
+  readonly path: string
+  readonly before: string
+  readonly text: string
 }
 
 /** A publication of which the member doesn't know yet what has become of it. */
@@ -25,11 +35,26 @@ export interface UntoldPublication {
   outcome?: string
 }
 
-/** What a member does in a project. It outlives the screens, which are made anew with each connection. */
+/**
+ * What a member does in a project. It outlives the screens, which are made anew with each connection, and waits for the
+ * member when they go elsewhere.
+ */
 export class SharedProjectViewState {
   publication: UntoldPublication | undefined
   /** The file of the draft that is on the screen. */
   filePath = ''
+  /** When the files of the draft got their texts, in milliseconds since the epoch. */
+  changedAt: ReadonlyMap<string, number> = new Map()
+  /** When this computer has kept the files last. */
+  readonly keptAt = ref<number>()
+  /** What the next connection's screen shows until it has read it anew. */
+  seen: SeenConversations | undefined
+  /** The file of the draft that the last screen showed, with what was written in it. */
+  shownFile: HandedOverFile | undefined
+  /** Where the member was writing when the last screen went. */
+  caret: KeptCaret | undefined
+  /** Hears of whatever the member writes in the files. */
+  onFilesChanged: (() => void) | undefined
   #conversationId = ''
   #tab: WorkspaceTab = 'conversation'
   #isEditing = false
@@ -57,7 +82,7 @@ export class SharedProjectViewState {
     return this.#files !== undefined && (this.#files.edit !== undefined || this.#files.draft.changes().length > 0)
   }
 
-  /** What was being edited, for whoever only shows it. */
+  /** What was being edited, for whoever only looks at it. */
   get unpublishedFiles(): RetainedFiles | undefined {
     return this.hasUnpublishedFiles ? (this.#openFiles?.() ?? this.#files) : undefined
   }
@@ -90,10 +115,19 @@ export class SharedProjectViewState {
     }
     if (this.#files?.draft !== files?.draft) this.#files?.draft.close()
     this.#files = files
+    this.onFilesChanged?.()
+  }
+
+  /** The member goes elsewhere. What only a screen needs isn't kept for their return. */
+  forgetScreen(): void {
+    this.seen = undefined
+    this.shownFile = undefined
+    this.caret = undefined
   }
 
   close(): void {
     this.#isClosed = true
+    this.forgetScreen()
     discard(this.#files)
     this.#files = undefined
   }

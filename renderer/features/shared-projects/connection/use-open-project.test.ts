@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { effectScope, watch } from 'vue'
 import type { ProjectDirectoryEntry } from '../hosted/cloud/collaboration-service-client.ts'
 import { CollaborationServiceError } from '../hosted/cloud/collaboration-service-error.ts'
-import type { FileDraft } from '../hosted/drafts/file-draft.ts'
+import { sampleDrafts } from '../drafts/project-drafts.fixture.ts'
 import type { SharedProjectConnection } from '../hosted/session/shared-project-connection.ts'
 import { projectEntry } from '../project-entry.fixture.ts'
 import { useOpenProject } from './use-open-project.ts'
@@ -14,6 +14,7 @@ function open() {
   const scope = effectScope()
   const opened = scope.run(() =>
     useOpenProject({
+      drafts: sampleDrafts(),
       metadata: { project },
       prepareConnection: async () => {},
       async acquire() {
@@ -86,12 +87,31 @@ test('that a connection is being mended is told only when it takes longer than a
   end()
 })
 
-test('whoever closes the window is asked before an unpublished draft is lost', () => {
-  const { viewState, end } = open()
-  const isHeld = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
-  expect(isHeld()).toBe(false)
-  viewState.value.retainFiles({ draft: { changes: () => [{}], close() {} } as unknown as FileDraft })
-  expect(isHeld()).toBe(true)
+test('whoever writes goes on writing while another connection takes over, and nothing changes before they pause', async () => {
+  const { openById, current, phase, stops, end } = open()
+  await openById(projectEntry(1).id)
+  vi.useFakeTimers()
+  const type = () => window.dispatchEvent(new Event('input'))
+  type()
+  stops[0]!()
+  for (let letters = 0; letters < 5; letters++) {
+    await vi.advanceTimersByTimeAsync(500)
+    expect([current.value?.connection, phase.value]).toEqual([1, 'reconnecting'])
+    type()
+  }
+  await vi.advanceTimersByTimeAsync(1000)
+  vi.useRealTimers()
+  expect([current.value?.connection, phase.value]).toEqual([2, 'ready'])
   end()
-  expect(isHeld()).toBe(false)
+})
+
+test('a project that could not be reached is connected to anew when it is chosen again', async () => {
+  const { openById, phase, project, stops, hasNoAccess, end } = open()
+  await openById(projectEntry(1).id)
+  project.mockRejectedValueOnce(new CollaborationServiceError('noAccess', { status: 404 }))
+  stops[0]!()
+  await vi.waitFor(() => expect(hasNoAccess.value).toBe(true))
+  await openById(projectEntry(1).id)
+  await vi.waitFor(() => expect([phase.value, hasNoAccess.value]).toEqual(['ready', false]))
+  end()
 })

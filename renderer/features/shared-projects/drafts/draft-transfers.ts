@@ -14,14 +14,14 @@ export { readTarArchive, type TarListing }
 export function importsOf(chosen: Iterable<File>): ImportedFile[] {
   return Array.from(chosen, (file) => ({
     path: (file.webkitRelativePath || file.name).normalize('NFC'),
-    source: sourceOfFile(file),
+    source: sourceOfBlob(file),
   }))
 }
 
 const READ_AHEAD_BYTES = 4 * 1024 * 1024
 
 /** Reads ahead: a small piece takes the engine as long as a large one. What has been handed out isn't kept. */
-function sourceOfFile(file: File): ContentSource {
+export function sourceOfBlob(file: Blob): ContentSource {
   let ahead: { start: number; end: number; bytes: Promise<ArrayBuffer> } | undefined
   return {
     byteLength: BigInt(file.size),

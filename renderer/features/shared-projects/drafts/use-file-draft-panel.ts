@@ -99,6 +99,10 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
     return newest !== undefined && own !== undefined && newest > own ? newest : undefined
   })
   const canEdit = computed(() => options.mayEdit && draft.value !== undefined && !sources.isReopening.value)
+  /** What the last screen had is being found again, while the member writes on in it. */
+  const isTakingUp = ref(true)
+  const canWrite = computed(() => options.mayEdit && (isTakingUp.value || (draft.value !== undefined && !isBusy.value)))
+  watch([sources.changes, preview.edited], () => viewState.onFilesChanged?.())
 
   /** Changes the draft, and shows what the file has become. */
   function change(work: () => void, shownPath?: string): Promise<void> {
@@ -135,8 +139,10 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
   async function begin(): Promise<void> {
     const openFiles = () => draft.value && { draft: draft.value, edit: preview.unfinished() }
     const kept = viewState.takeFiles(sources.hasWork, openFiles)
+    if (viewState.shownFile) preview.takeOver(viewState.shownFile)
+    else if (kept?.edit) preview.resume(kept.edit)
+    viewState.shownFile = undefined
     if (kept) {
-      if (kept.edit) preview.resume(kept.edit)
       await sources.takeUp(kept)
       await sources.watchHead()
     } else {
@@ -159,6 +165,7 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
   onScopeDispose(() => {
     unsubscribe()
     const edit = preview.unfinished()
+    viewState.shownFile = preview.handOver()
     viewState.filePath = preview.shown.value?.path ?? ''
     const files = sources.handOver()
     viewState.retainFiles(files && { ...files, edit })
@@ -169,7 +176,10 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
   const look = () => void catchUp().catch(() => {})
   const unsubscribe = port.subscribe((conversationId) => !conversationId && look())
   watch([isBusy, options.isShown], () => isBehind && look())
-  onMounted(() => void attempt(begin))
+  onMounted(async () => {
+    await attempt(begin)
+    isTakingUp.value = false
+  })
 
   return {
     isBusy,
@@ -182,6 +192,7 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
     entries,
     newerRevision,
     canEdit,
+    canWrite,
 
     publish: () =>
       attempt(async () => {

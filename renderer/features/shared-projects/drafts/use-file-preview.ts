@@ -4,19 +4,8 @@ import { computed, ref, shallowRef } from 'vue'
 import { translate } from '../../../shell/text/translate.ts'
 import type { RetainedFiles } from '../connection/shared-project-view-state.ts'
 import { MAX_TEXT_FILE_BYTES, readTextFile } from './read-text-file.ts'
+import type { HandedOverFile, ShownFile } from './shown-file.ts'
 import type { DraftPort, DraftSources } from './use-draft-sources.ts'
-
-/** A file on the screen. Without a text, the message says why. */
-export interface ShownFile {
-  readonly path: string
-  readonly entry?: WorkspaceTreeEntry
-  readonly isDraft: boolean
-  readonly isFile: boolean
-  readonly text?: string
-  readonly message?: string
-  readonly isExecutable?: boolean
-  readonly linkTarget?: string
-}
 
 /** Shows one file of the draft, or of the published version, and takes what the member writes in it. */
 export function useFilePreview(
@@ -106,6 +95,13 @@ export function useFilePreview(
     },
     discard() {
       edited.value = shown.value?.text ?? ''
+    },
+    /** What stands here, for a screen that shows it at once. */
+    handOver: (): HandedOverFile | undefined => shown.value && { shown: shown.value, edited: edited.value },
+    takeOver(file: HandedOverFile) {
+      generation++
+      shown.value = file.shown
+      edited.value = file.edited
     },
     /** What is being written, for the next screen. */
     unfinished: () =>

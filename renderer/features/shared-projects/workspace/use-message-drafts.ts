@@ -1,6 +1,7 @@
 import { type Ref, watch } from 'vue'
 import { appDrafts, type Drafts } from '../../../conversation/workbench/state/drafts.ts'
 import { useConversationWorkbenchDraftState } from '../../../conversation/workbench/state/use-draft-state.ts'
+import { messageScope } from './unsent-messages.ts'
 
 interface Options {
   /** Of the member. */
@@ -17,7 +18,7 @@ export type MessageDrafts = ReturnType<typeof useMessageDrafts>
 
 /** What a member writes in the conversations of a project. It is kept as in their own ones, until it is sent. */
 export function useMessageDrafts({ principalId, projectId, conversationId, error, drafts = appDrafts() }: Options) {
-  const scopeOf = (conversation: string) => `${projectId}/${conversation}`
+  const scopeOf = (conversation: string) => messageScope(projectId, conversation)
   const { draft, restore, removeSent, giveBack } = useConversationWorkbenchDraftState({
     scope: () => scopeOf(conversationId.value),
     ownerId: () => principalId,

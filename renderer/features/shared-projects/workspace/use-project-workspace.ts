@@ -1,4 +1,3 @@
-import type { HostedConversation } from '@quillstead/agent-protocol/hosted_product_read'
 import { computed, nextTick, onMounted, onScopeDispose, ref, shallowRef } from 'vue'
 import { translate } from '../../../shell/text/translate.ts'
 import type { SharedProjectViewState, WorkspaceTab } from '../connection/shared-project-view-state.ts'
@@ -28,7 +27,9 @@ export function useProjectWorkspace({ port, viewState, hasReplicas, onSelected, 
   const life = new AbortController()
   const isClosed = () => life.signal.aborted
   const error = ref('')
-  const rows = shallowRef<readonly HostedConversation[]>([])
+  const { seen } = viewState
+  viewState.seen = undefined
+  const rows = shallowRef(seen?.rows ?? [])
   const next = ref<string>()
   const isLoadingMore = ref(false)
   const replicas = shallowRef<readonly LocalReplica[]>([])
@@ -38,7 +39,7 @@ export function useProjectWorkspace({ port, viewState, hasReplicas, onSelected, 
   viewState.selectTab(tab.value, !isAskedAnew && viewState.isEditing)
 
   function fail(failure: unknown): void {
-    if (isClosed()) return
+    if (isClosed() || isCutOff) return
     error.value = (failure instanceof Error && failure.message) || translate('sharedProject.readFailed')
   }
 
@@ -46,12 +47,15 @@ export function useProjectWorkspace({ port, viewState, hasReplicas, onSelected, 
     port,
     isVisible: () => tab.value === 'conversation' && !document.hidden,
     onFailure: fail,
+    former: isAskedAnew ? undefined : seen,
   })
   const first = asked || viewState.conversationId
+  /** The connection has ended. What was read by it stays on the screen until there is another one. */
+  let isCutOff = false
 
   let catalogs = 0
   async function loadRows(isMore = false): Promise<void> {
-    if (isClosed() || (isMore && (isLoadingMore.value || !next.value))) return
+    if (isClosed() || isCutOff || (isMore && (isLoadingMore.value || !next.value))) return
     const generation = ++catalogs
     isLoadingMore.value = true
     try {
@@ -82,7 +86,7 @@ export function useProjectWorkspace({ port, viewState, hasReplicas, onSelected, 
     if (isRefreshing) return
     isRefreshing = true
     try {
-      while (isRefreshWanted && !isClosed()) {
+      while (isRefreshWanted && !isClosed() && !isCutOff) {
         isRefreshWanted = false
         error.value = ''
         await loadRows().catch(fail)
@@ -112,13 +116,22 @@ export function useProjectWorkspace({ port, viewState, hasReplicas, onSelected, 
   let polling: ReturnType<typeof setInterval> | undefined
   const onVisibility = () => void conversation.acknowledgeSeen()
 
-  function close(): void {
-    if (isClosed()) return
-    life.abort(new Error('The screen of the project is closed'))
+  function stopReading(): void {
     clearInterval(polling)
     document.removeEventListener('visibilitychange', onVisibility)
     unsubscribe()
     catalogs++
+    isLoadingMore.value = false
+  }
+
+  function close(): void {
+    if (isClosed()) return
+    life.abort(new Error('The screen of the project is closed'))
+    if (isCutOff) {
+      const { read, texts } = conversation
+      viewState.seen = { rows: rows.value, read: read.value, texts: texts.value }
+    }
+    stopReading()
     conversation.close()
     rows.value = []
     next.value = undefined
@@ -129,7 +142,7 @@ export function useProjectWorkspace({ port, viewState, hasReplicas, onSelected, 
     try {
       unsubscribe = port.subscribe(() => void refresh())
       await loadRows()
-      if (first && !conversation.selectedId.value) await openConversation(first)
+      if (first && !conversation.isCurrent.value && !conversation.isReading.value) await openConversation(first)
     } catch (failure) {
       fail(failure)
     }
@@ -144,7 +157,8 @@ export function useProjectWorkspace({ port, viewState, hasReplicas, onSelected, 
     void begin()
     void port.stopped.then(() => {
       if (isClosed()) return
-      close()
+      isCutOff = true
+      stopReading()
       onDisconnected()
     })
   })

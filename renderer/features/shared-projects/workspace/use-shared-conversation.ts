@@ -1,6 +1,7 @@
 import { computed, nextTick, ref, shallowRef } from 'vue'
 import type { SharedProjectConnection } from '../hosted/session/shared-project-connection.ts'
 import type { SharedConversationRead } from '../hosted/files/shared-project-history.ts'
+import type { SeenConversations } from './seen-conversations.ts'
 import { contentKey, MAX_SHOWN_MESSAGES, type MessageTexts, readMessageTexts } from './message-texts.ts'
 
 export type ConversationPort = Pick<
@@ -22,22 +23,26 @@ interface Options {
   /** Whether the member has the conversation before their eyes. */
   isVisible: () => boolean
   onFailure: (failure: unknown) => void
+  /** From the last connection. It shows until the same conversation has been read by this one. */
+  former?: Pick<SeenConversations, 'read' | 'texts'>
 }
 
 /**
  * The conversation that a member looks at. What comes late, after another one was chosen, is closed again. The connection
  * gets no signals: others use it too.
  */
-export function useSharedConversation({ port, isVisible, onFailure }: Options) {
-  const selectedId = ref('')
-  const held = shallowRef<SharedConversationRead>()
-  const texts = shallowRef<MessageTexts>(new Map())
+export function useSharedConversation({ port, isVisible, onFailure, former }: Options) {
+  const selectedId = ref(former?.read?.snapshot.conversation_id ?? '')
+  const held = shallowRef(former?.read)
+  const texts = shallowRef<MessageTexts>(former?.texts ?? new Map())
   const isReading = ref(false)
   let isClosed = false
   let reads = 0
   let fillings = 0
 
   const read = computed(() => (held.value?.snapshot.conversation_id === selectedId.value ? held.value : undefined))
+  /** Whether this connection has read it, and can read more of it. */
+  const isCurrent = computed(() => read.value !== undefined && read.value !== former?.read)
   /** By message. A growing answer has another content each time, and until that is read its last text stays. */
   let lastTexts: ReadonlyMap<string, string | undefined> = new Map()
   const shownMessages = () => read.value?.snapshot.messages.slice(-MAX_SHOWN_MESSAGES) ?? []
@@ -58,20 +63,20 @@ export function useSharedConversation({ port, isVisible, onFailure }: Options) {
     if (!isRefresh) fillings++
     selectedId.value = id
     const generation = ++reads
-    const isCurrent = () => !isClosed && generation === reads
+    const isWanted = () => !isClosed && generation === reads
     isReading.value = true
     try {
       const last = held.value
-      const isSame = isRefresh && last?.snapshot.conversation_id === id
-      const next = await (isSame ? port.refreshConversation(last) : port.openConversation(id))
-      if (!isCurrent()) return next.close()
+      const isSame = isRefresh && isCurrent.value
+      const next = await (isSame ? port.refreshConversation(last!) : port.openConversation(id))
+      if (!isWanted()) return next.close()
       held.value = next
       if (last !== next) last?.close()
       await fillTexts(next)
     } catch (failure) {
-      if (isCurrent()) onFailure(failure)
+      if (isWanted()) onFailure(failure)
     } finally {
-      if (isCurrent()) {
+      if (isWanted()) {
         isReading.value = false
         void acknowledgeSeen()
       }
@@ -89,7 +94,7 @@ export function useSharedConversation({ port, isVisible, onFailure }: Options) {
     )
   }
 
-  const isSeen = () => !isClosed && read.value !== undefined && !isReading.value && isVisible()
+  const isSeen = () => !isClosed && isCurrent.value && !isReading.value && isVisible()
 
   /** Tells the home how far the member has seen, once it is on the screen. */
   async function acknowledgeSeen(): Promise<void> {
@@ -112,5 +117,5 @@ export function useSharedConversation({ port, isVisible, onFailure }: Options) {
     held.value = undefined
   }
 
-  return { selectedId, read, messages, isReading, open, acknowledgeSeen, close }
+  return { selectedId, read, isCurrent, texts, messages, isReading, open, acknowledgeSeen, close }
 }

@@ -4,6 +4,7 @@ import {
   CollaborationServiceError,
   type ProjectDirectoryEntry,
 } from '../../../../renderer/features/shared-projects/hosted/cloud/collaboration-service-client.ts'
+import { sampleDrafts } from '../../../../renderer/features/shared-projects/drafts/project-drafts.fixture.ts'
 import { projectEntry } from '../../../../renderer/features/shared-projects/project-entry.fixture.ts'
 import SharedProjectsPage from '../../../../renderer/features/shared-projects/SharedProjectsPage.vue'
 import type { Scene } from '../../../kit-gallery/page/show-scenes.ts'
@@ -30,6 +31,7 @@ const FOLDERS = ['Harbour Street', 'Studio'].map((name, index) => ({
   selectionId: name,
   folder: { name, runtimeScopeId: String(index) },
 }))
+const LEFT = [{ accountId: '', projectId: 'tides', name: 'Tide tables', ownerName: 'Olga Petrov' }]
 const LOST = ['reconnecting', 'paused', 'ended']
 const ALONE = [...LOST, 'not-ready', 'over', 'joined']
 
@@ -46,6 +48,8 @@ export default {
       projectId: ALONE.includes(state) ? project!.id : undefined,
       surface: 'desktop',
       loginIdentity: 'mara@lindqvist.example',
+      accountId: OWNER.principalId,
+      drafts: sampleDrafts(undefined, state === 'usual' ? LEFT : []),
       metadata: play(state),
       initialTab: state === 'own' ? undefined : 'shared',
       prepareConnection: async () => {},

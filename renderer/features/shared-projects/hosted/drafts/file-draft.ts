@@ -10,6 +10,7 @@ import { MAX_TREE_BYTES } from '@quillstead/types/shared-project-limits'
 import { copySnapshot, DraftBaseline } from './draft-baseline.ts'
 import { checkImport, type ImportCodec, type ImportedFile, importInto, type ImportOptions } from './draft-import.ts'
 import { proposePublication, readProposed } from './draft-publication.ts'
+import { type DraftRecord, readRecord, writeRecord } from './draft-record.ts'
 import {
   copyState,
   type DraftState,
@@ -46,6 +47,15 @@ export interface FileDraftCapture {
   revision: number
 }
 
+/** A draft, and beside it the contents that nobody else has. */
+export interface KeptFileDraft {
+  record: DraftRecord
+  /** By the texts of their digests. */
+  contents: ReadonlyMap<string, ContentSource>
+  /** Which files have them. */
+  contentKeys: ReadonlyMap<string, string>
+}
+
 /**
  * A member's own copy of a project's files, over one published version. It holds no contents, but knows where each can be
  * read. Every change succeeds as a whole, or leaves the draft as it was.
@@ -72,6 +82,18 @@ export class FileDraft {
   static create(codec: DraftCodec, binding: Uint8Array, snapshot: WorkspaceSnapshot, tree: WorkspaceTree): FileDraft {
     const encoded = encodeTree(codec, tree)
     return new FileDraft(codec, DraftBaseline.read(codec, binding, snapshot, encoded), encoded)
+  }
+
+  /** Takes up a draft that was kept. `sourceOf` finds its own contents, by the texts of their digests. */
+  static fromRecord(
+    codec: DraftCodec,
+    record: DraftRecord,
+    sourceOf: (contentKey: string) => ContentSource | undefined,
+  ): FileDraft {
+    const { baseline, state } = readRecord(codec, record, sourceOf)
+    const draft = new FileDraft(codec, baseline, baseline.tree.encode())
+    draft.#commit(state)
+    return draft
   }
 
   /** Counts the changes. */
@@ -107,6 +129,19 @@ export class FileDraft {
   changes(): FileDraftChange[] {
     this.#ensureOpen()
     return this.#state.tree.changesSince(this.#baseline.tree)
+  }
+
+  /** All that it takes to have the draft again as it is now. */
+  keep(): KeptFileDraft {
+    this.#ensureOpen()
+    const contents = new Map<string, ContentSource>()
+    for (const [key, { source }] of this.#state.sources) {
+      // Of a restored publication it has them all.
+      if (!this.#baseline.fileWith(key)) contents.set(key, source)
+    }
+    const written = [...this.#state.tree.entries()].filter(({ contentKey }) => contents.has(contentKey ?? ''))
+    const contentKeys = new Map(written.map(({ path, contentKey }) => [path, contentKey!]))
+    return { record: writeRecord(this.#baseline, this.#state), contents, contentKeys }
   }
 
   executable(path: string, flag: boolean): void {
