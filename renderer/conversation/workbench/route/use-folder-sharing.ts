@@ -44,7 +44,9 @@ export function useFolderSharing(workspace: Readonly<Ref<WorkbenchWorkspace | un
       // The sharing may have come further since the folder was looked at.
       const id = workspace.value?.runtimeScopeId
       const { phase, projectId } = (id && (await readSharingStatus(id).catch(() => undefined))) || {}
-      if (phase !== 'active' || !projectId) isDialogOpen.value = true
+      // The dialog says what is the matter with a project that the service doesn't know any more.
+      const isThere = phase === 'active' && projectId !== undefined && (await projects.hasProject(projectId))
+      if (!isThere) isDialogOpen.value = true
       else await router.push({ path: '/shared-projects', query: { project: projectId } })
     },
   }

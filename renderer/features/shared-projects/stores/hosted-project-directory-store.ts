@@ -6,6 +6,8 @@ import { prepareConnection } from '../connection/connection-preparation.ts'
 import type { ProjectDirectoryEntry } from '../hosted/cloud/collaboration-service-client.ts'
 import { CollaborationServiceError } from '../hosted/cloud/collaboration-service-error.ts'
 import { createPageCollaborationService } from '../hosted/cloud/page-collaboration-service.ts'
+import { readSharingStatus } from '../sharing/read-sharing-status.ts'
+import { useEndedSharings } from './ended-sharings.ts'
 import { createHomeActivityTracker } from './home-activity-tracker.ts'
 import { useHostedProjectSessionStore } from './hosted-project-session-store.ts'
 import { useKnownMembership } from './known-membership.ts'
@@ -41,10 +43,20 @@ export const useHostedProjectDirectoryStore = defineStore('desktop-hosted-projec
     homeActivityAccess: session.homeActivityAccess,
     onFailure: () => void list.refresh(),
   })
-  const localOwners = computed(() => matchLocalOwnerProjects(entries.value, homes.value, addresses.entries))
+  const shownEntries = computed(() => entries.value.filter(({ id }) => !ended.value.has(id)))
+  const localOwners = computed(() => matchLocalOwnerProjects(shownEntries.value, homes.value, addresses.entries))
   const standaloneEntries = computed(() => {
     const local = new Set(localOwners.value.values())
-    return entries.value.filter((entry) => !local.has(entry))
+    return shownEntries.value.filter((entry) => !local.has(entry))
+  })
+  const ended = useEndedSharings({
+    failure: () => list.error.value,
+    shared: () =>
+      Array.from(localOwners.value.values(), ({ id, ref }) => ({
+        projectId: id,
+        workspaceId: homes.value.get(ref!.canonicalHomeBinding)!.workspaceId,
+      })),
+    readStatus: readSharingStatus,
   })
 
   const isMember = useKnownMembership({
@@ -71,5 +83,15 @@ export const useHostedProjectDirectoryStore = defineStore('desktop-hosted-projec
     return project
   }
 
-  return { ...list, metadata, activities, localOwners, standaloneEntries, isMember, resolve }
+  /** False once the service says so. While it is away, nobody knows. */
+  async function hasProject(projectId: string): Promise<boolean> {
+    try {
+      await resolve(projectId)
+      return true
+    } catch (error) {
+      return !(error instanceof CollaborationServiceError && [403, 404].includes(error.status))
+    }
+  }
+
+  return { ...list, metadata, activities, localOwners, standaloneEntries, isMember, resolve, hasProject }
 })

@@ -32,6 +32,7 @@ export function useLocalOwnerProjectNavigation() {
 
   return {
     sharedSelectionIds: computed(() => [...directory.localOwners.keys()]),
+    hasProject: (projectId: string) => directory.hasProject(projectId),
     isShared: (selectionId: string) => directory.localOwners.has(selectionId),
 
     /** Answers whether the folder is shared, however the way to its project went. */
