@@ -4,6 +4,7 @@ import type { ConversationCreationOptions } from '../../../agent-runtime/open-co
 import { translate } from '../../../shell/text/translate.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 import type { PreviewScene } from './preview/preview-source.ts'
+import { useFolderPlaces } from './use-folder-places.ts'
 import { currentMissionGraph, isMissionRunning, pendingMissionApproval } from './mission-state.ts'
 
 export interface RouteStateInputs {
@@ -31,10 +32,12 @@ export function useConversationWorkbenchRouteState(inputs: RouteStateInputs) {
       controllerSnapshot.value?.participant ??
       creation.value?.participants.find(({ id }) => id === creation.value?.participantId),
   )
-  const workspace = computed(
-    () =>
+  const atItsPlace = useFolderPlaces()
+  const workspace = computed(() =>
+    atItsPlace(
       controllerSnapshot.value?.workspace ??
-      creation.value?.workspaces.find(({ id }) => id === creation.value?.workspaceId),
+        creation.value?.workspaces.find(({ id }) => id === creation.value?.workspaceId),
+    ),
   )
   const syncState = computed(() => {
     const connection = scene.value?.syncState ?? session.value?.connection ?? 'idle'
