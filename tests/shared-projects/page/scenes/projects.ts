@@ -65,6 +65,7 @@ export default {
   presses(state) {
     if (state === 'joined') return ['.project-head .member-mark']
     // That a connection is being mended is told after a moment.
+    if (state === 'reconnecting') return ['.project-head .quillstead-state-mark--running']
     if (LOST.includes(state)) return ['.projects-page__actions']
     return [ALONE.includes(state) ? '.projects-page__state' : '.projects h1']
   },
