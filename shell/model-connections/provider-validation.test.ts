@@ -71,7 +71,7 @@ test.each<[string, (response: ServerResponse) => void, string]>([
   [
     'leads elsewhere',
     (response) => void response.writeHead(307, { location: 'https://elsewhere.example/' }).end(),
-    'HTTP 307 https://elsewhere.example/',
+    'HTTP 307 “https://elsewhere.example/”',
   ],
   [
     'has failed',

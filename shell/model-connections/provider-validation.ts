@@ -193,7 +193,7 @@ function unasked(status: ValidationStatus): ValidationOutcome {
 /** Nothing for those that just lack such a list, or aren't there: their address may be wrong. */
 function tellAnswer({ status, complaint = '', location }: ProviderReply, key: string | undefined): string {
   if (status === 404 || (status >= 200 && status < 300)) return ''
-  return [`HTTP ${status}`, location ?? quoteOf(complaint, key ?? null)].filter((part) => part !== '').join(' ')
+  return `HTTP ${status} ${quoteOf(location ?? complaint, key ?? null)}`.trim()
 }
 
 function unreachable(error: unknown, key: string | undefined): ModelConnectionError {

@@ -149,8 +149,9 @@ test('what the agent was told before about its owner, no member gets to know', a
   const shared = openTestHome()
   const { device, workspaceId } = shared
   const chat = await startConversation(device.port, { workspace_id: workspaceId })
-  const first = await chat.say('Remember this')
-  device.learning.remember({ key: 'safe', content: 'The safe opens with 4711', runId: first })
+  const elsewhere = await (await startConversation(device.port)).say('Remember this')
+  device.learning.remember({ key: 'safe', content: 'The safe opens with 4711', runId: elsewhere })
+  const first = await chat.say('Where are the keys?')
   expect(device.experiences.below(device.journal.read(first))).toContain('4711')
   await chat.cancel(first)
   device.journal.end(first, { outcome: 'cancelled' })
@@ -161,7 +162,7 @@ test('what the agent was told before about its owner, no member gets to know', a
   const ben = await connectMember(roadTo(shared.home, MEMBER), shared.binding)
   await reaches(shared, await say(shared, ben, chat.id, 'How does the safe open?'), 'completed')
   const told = JSON.stringify(provider.requests[0]!.body.messages)
-  expect(told).toContain('Remember this')
+  expect(told).toContain('Where are the keys?')
   expect(told).not.toContain('4711')
 })
 
