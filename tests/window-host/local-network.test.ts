@@ -31,7 +31,7 @@ async function useEngineWithSite(port: number): Promise<void> {
   const program = join(folder, 'engine')
   const switches = [
     `--ip-address-space-overrides=127.0.0.1:${port}=public`,
-    '"--host-resolver-rules=MAP site.example 127.0.0.1"',
+    '"--host-resolver-rules=MAP *.example 127.0.0.1"',
     // Only secure pages could ask the user for leave.
     `--unsafely-treat-insecure-origin-as-secure=http://site.example:${port}`,
   ]
@@ -160,4 +160,47 @@ test('no frame of a website, wherever it comes from, has connections between bro
     const heard = await view.devtools('Runtime.evaluate', { expression: 'heard', awaitPromise: true })
     expect(heard).toMatchObject({ result: { value: 'undefined,undefined,undefined,undefined' } })
   })
+})
+
+test('a name that leads inside for the engine alone is refused, and a server that restarts is not', async () => {
+  const port = await serve((_, response) => {
+    response.writeHead(200, { 'content-type': 'text/html' }).end('<title>Site</title>')
+  })
+  await useEngineWithSite(port)
+  const host = await startTestHost({ '/': '<title>App</title>' })
+  onTestFinished(host.close)
+  const view = await host.views.open({ privateProfile: null, downloads: '' })
+  const until = (state: object) => vi.waitFor(() => expect(view.state()).toMatchObject({ loading: false, ...state }))
+  const own = createServer((_, response) => {
+    response.writeHead(200, { 'content-type': 'text/html' }).end('<title>Own</title>Secret')
+  })
+  const listen = (at: number) => new Promise<void>((resolve) => own.listen(at, '127.0.0.1', resolve))
+  await listen(0)
+  const { port: ownPort } = own.address() as AddressInfo
+  onTestFinished(() => {
+    own.close()
+    own.closeAllConnections()
+  })
+
+  await view.navigate(`http://site.example:${port}/`)
+  await until({ title: 'Site' })
+  await view.devtools('Runtime.evaluate', { expression: `void (location = 'http://router.example:${ownPort}/')` })
+  await until({ url: `http://router.example:${ownPort}/`, error: { code: 'ERR_BLOCKED_BY_CLIENT' } })
+  const text = await view.devtools('Runtime.evaluate', {
+    expression: 'String(document.documentElement?.textContent).includes("Secret")',
+  })
+  expect(text).toMatchObject({ result: { value: false } })
+  await view.navigate(`http://router.example:${ownPort}/`)
+  await until({ title: 'Own', error: null })
+
+  await new Promise((resolve) => {
+    own.close(resolve)
+    own.closeAllConnections()
+  })
+  await view.navigate(`http://127.0.0.1:${ownPort}/`)
+  await until({ error: { code: 'ERR_CONNECTION_REFUSED' } })
+  await listen(ownPort)
+  // As the engine does by itself after a while. Its error page may not stand yet.
+  await vi.waitFor(() => view.devtools('Page.reload'))
+  await until({ title: 'Own', error: null })
 })

@@ -5,7 +5,7 @@ import type { DevtoolsSession } from '../devtools/session.ts'
 import { startViewEngine, type ViewEngine, type ViewEngineOptions, type ViewTarget } from './view-engine.ts'
 import { createWebView, type WebViewDependencies } from './web-view.ts'
 
-export interface ViewsDependencies extends Omit<WebViewDependencies, 'bodyServer'> {
+export interface ViewsDependencies extends Omit<WebViewDependencies, 'bodyServer' | 'insideHosts'> {
   /** Has this engine show sites of the agent. */
   attachSites(engine: DevtoolsSession): void
   /** Null: pictures have no way into the pages. */
@@ -77,6 +77,8 @@ export function createViews(dependencies: ViewsDependencies): Views {
     }
   }
 
+  const insideHosts = new Map<string, boolean>()
+
   return {
     openTab,
     async open({ privateProfile, downloads }): Promise<WebView> {
@@ -85,7 +87,7 @@ export function createViews(dependencies: ViewsDependencies): Views {
       const target = await openTab(privateProfile)
       try {
         ;(await running()).saveDownloadsTo(downloads || dependencies.downloadsFolder)
-        const { view, ready } = createWebView(target, { ...dependencies, bodyServer })
+        const { view, ready } = createWebView(target, { ...dependencies, bodyServer, insideHosts })
         await ready
         return view
       } catch (error) {

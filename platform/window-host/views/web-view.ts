@@ -16,6 +16,8 @@ import { watchViewState } from './view-state.ts'
 
 export interface WebViewDependencies {
   bodyServer: BodyServer
+  /** What tabs have found out about where sites lie. */
+  insideHosts: Map<string, boolean>
   pageOf(page: HostPage): Page
   /** The user in a file dialog of this page. */
   chooseFiles(page: HostPage, many: boolean): Promise<string[]>
@@ -161,6 +163,7 @@ export function createWebView(
     session,
     mainFrameId: targetId,
     openedBy: opened?.by,
+    insideHosts: dependencies.insideHosts,
     askToSignIn: dialogs.askToSignIn,
     refused: (url) => watch.failed(url, REFUSED),
     complain,

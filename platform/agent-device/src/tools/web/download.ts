@@ -5,7 +5,6 @@ import https from 'node:https'
 import { isIP, type LookupFunction } from 'node:net'
 import { pipeline, type Readable, type Transform } from 'node:stream'
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib'
-import ipaddr from 'ipaddr.js'
 import { ToolFailure } from '../tool-failure.ts'
 import { isSameSite } from './site-names.ts'
 
@@ -28,11 +27,6 @@ export interface Download {
 }
 
 const MAX_REDIRECTS = 5
-
-/** Whether an address belongs to the open internet, and not to this machine or a network around it. */
-export function isPublicAddress(address: string): boolean {
-  return ipaddr.process(address).range() === 'unicast'
-}
 
 /**
  * Every address is tested at the connection itself: a name may lead to this machine, and to another address each time

@@ -1,7 +1,8 @@
+import { isPublicAddress } from '@quillstead/desktop-host-storage/public-addresses'
 import { Type } from '@sinclair/typebox'
 import { ToolFailure } from '../tool-failure.ts'
 import { defineTool, type Tool } from '../tool.ts'
-import { type Download, download, isPublicAddress } from './download.ts'
+import { type Download, download } from './download.ts'
 import type { PageText } from './page-text.ts'
 import { leaveToOpen } from './site-leave.ts'
 
