@@ -213,6 +213,31 @@ test('tables and charts have the colour of the texts that they take the place of
 
 const readInk = () => readFile(path.join(import.meta.dirname, '../../../resources/presentations/ink.pptx'))
 
+test.each(['pie', 'doughnut', 'stacked'] as const)(
+  'the names in a %s can be read, also once it has changed',
+  async (type) => {
+    const deck = openEditableDeck(await readInk())
+    const samples = deck.pages()
+    const chart: Page['chart'] = { type, categories: ['Q1', 'Q2'], series: SERIES }
+    const id = deck.add({
+      layout: type === 'stacked' ? 'Chart' : 'Chart-share',
+      title: 'Sales',
+      text: 'They grow',
+      chart,
+    })
+    for (const one of samples) deck.remove(one.id)
+    for (const name of ['First', 'Second']) {
+      deck.set(id, { chart: { ...chart, type: 'stacked', series: [...SERIES, { name, values: [3, 4] }] } })
+      deck.set(id, { chart })
+      const parts = unpack(deck.save(), LIMITS)
+      const part = new TextDecoder().decode([...parts].find(([place]) => /charts\/chart\d*\.xml$/.test(place))![1])
+      const names = part.replace(/<c:dLbls>.*?<\/c:dLbls>/gs, '').match(/<c:txPr>.*?<\/c:txPr>/gs)!
+      expect(names.length).toBeGreaterThan(0)
+      for (const look of names) expect(look).toContain('"tx2"')
+    }
+  },
+)
+
 test('items beside a chart become points, and the chart keeps its frame', async () => {
   const deck = openEditableDeck(await readInk())
   const chart: Page['chart'] = { type: 'column', categories: ['Q1', 'Q2'], series: SERIES }

@@ -15,10 +15,12 @@ export function textColourOf(shape: XmlElement, origins: Origins): XmlElement | 
   return ownColourIn(looks.map((look) => childOf(look, 'solidFill')).find((fill) => fill !== undefined))
 }
 
-/** That of the texts in a chart. */
+/** That of the texts in a chart which stand on the slide, as the names do. Values may stand within bars. */
 export function chartColourOf(chart: XmlElement): XmlElement | undefined {
-  const [text] = descendants(chart, 'txPr')
-  const [fill] = text ? descendants(text, 'solidFill') : []
+  const [legend] = descendants(chart, 'legend')
+  const axes = [...descendants(chart, 'catAx'), ...descendants(chart, 'valAx')]
+  const looks = [legend, ...axes, chart].map((holder) => childOf(holder, 'txPr'))
+  const [fill] = looks.flatMap((look) => (look ? [...descendants(look, 'solidFill')] : []))
   return ownColourIn(fill)
 }
 
