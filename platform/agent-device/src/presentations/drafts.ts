@@ -54,6 +54,14 @@ export interface DraftNotes {
   missing: string[]
   /** Whether the model has heard of all that when it wanted to publish. */
   isWarned: boolean
+  /** The file that it was opened from. People may go on working on that. */
+  opened?: OpenedFile
+}
+
+export interface OpenedFile {
+  /** Of a file that was named; others are found by their artifact. */
+  path?: string
+  sha256: string
 }
 
 const DAY_MS = 24 * 60 * 60 * 1000

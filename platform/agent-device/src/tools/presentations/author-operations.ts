@@ -15,7 +15,7 @@ import type { AuthorParameters, Operation } from './author-arguments.ts'
 import type { AuthorDependencies, AuthorOutcome, AuthorScene } from './author-scene.ts'
 import { changeDraft, GO_ON, MEND, previewsOf } from './changed-draft.ts'
 import { templateFor, templateOf } from './chosen-template.ts'
-import { openDeckOf } from './opened-deck.ts'
+import { digestOf, isOutdated, openDeckOf } from './opened-deck.ts'
 import { GUIDE_NOTE } from './presentation-guide.ts'
 
 type Operate = (parameters: AuthorParameters, scene: AuthorScene) => Promise<AuthorOutcome>
@@ -32,6 +32,14 @@ export function createAuthorOperations(dependencies: AuthorDependencies): Record
     throw new ToolFailure(
       `There is no such draft. ${others ? `There is: ${others}` : 'Begin one, or open a presentation that is published.'}`,
     )
+  }
+
+  /** Those that were opened from the same presentation, and lack what this one brings. */
+  function othersOf({ id, conversationId, artifactId, notes }: Draft): Draft[] {
+    return drafts.ofConversation(conversationId).filter((other) => {
+      const isSameFile = notes.opened?.path !== undefined && other.notes.opened?.path === notes.opened.path
+      return other.id !== id && (isSameFile || (artifactId !== null && other.artifactId === artifactId))
+    })
   }
 
   return {
@@ -72,16 +80,17 @@ export function createAuthorOperations(dependencies: AuthorDependencies): Record
 
     async open(parameters, scene) {
       const { conversationId, runId, invocationId } = scene.call
-      const { file, title, pages, origin, artifactId } = await openDeckOf(parameters, dependencies, scene)
+      const { file, title, pages, origin, artifactId, path: named } = await openDeckOf(parameters, dependencies, scene)
       const next = await drafts.nextOf({ id: invocationId, number: 0 })
       await replaceFile(drafts.fileOf(next), createReadStream(file), { mode: 0o600 })
+      const opened = { sha256: await digestOf(drafts.fileOf(next)), ...(named !== undefined && { path: named }) }
       const draft: Draft = {
         ...next,
         conversationId,
         runId,
         title,
         artifactId,
-        notes: { ...NO_NOTES, templateRef: origin?.templateRef ?? null, pageIds: pages.map(({ id }) => id) },
+        notes: { ...NO_NOTES, templateRef: origin?.templateRef ?? null, pageIds: pages.map(({ id }) => id), opened },
       }
       const part = partOf('pages', pages.map(toldPage), parameters.pointer, briefPage)
       return {
@@ -151,8 +160,14 @@ export function createAuthorOperations(dependencies: AuthorDependencies): Record
       }
     },
 
-    async publish(parameters, { call, folder }) {
+    async publish(parameters, scene) {
+      const { call, folder } = scene
       const draft = withSlides(draftFor(parameters, call))
+      if (await isOutdated(draft, dependencies, scene)) {
+        throw new ToolFailure(
+          `“${draft.title}” has changed since you opened it, and your draft lacks that. Open it anew, make your changes there, and publish that.`,
+        )
+      }
       const diagnostics = diagnosticsOf(draft)
       if (diagnostics.length > 0 && !draft.notes.isWarned) {
         const warned = { ...draft, notes: { ...draft.notes, isWarned: true } }
@@ -183,7 +198,7 @@ export function createAuthorOperations(dependencies: AuthorDependencies): Record
         commit() {
           if (known) artifacts.renew(call, artifactId, content)
           else artifacts.create(call, { kind: ArtifactKind.PRESENTATION, title, content })
-          drafts.remove(draft)
+          for (const one of [draft, ...othersOf(draft)]) drafts.remove(one)
         },
       }
     },

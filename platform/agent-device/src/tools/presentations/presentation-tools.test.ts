@@ -146,6 +146,35 @@ test('the agent goes on from what people have made of the file', async () => {
   expect(opened!.result).toMatchObject({ value: { title: 'Foreign', pages: [{ text: 'Anything' }] } })
 })
 
+test('what people save while the agent asks them is not lost when it delivers', async () => {
+  const shorten = author('edit', { operations: [{ action: 'set', page_id: '2', page: { text: '- Two of three' } }] })
+  const turns = [
+    [author('begin', { title: 'Year', operations: SLIDES }), author('publish')],
+    ['There it is.'],
+    [author('open'), shorten],
+    ['Shall I deliver it?'],
+    [author('publish')],
+    [author('open'), shorten, author('publish')],
+    ['Done.'],
+  ]
+  agent = await openTestAgent({ turns, presentations: UNSEEN })
+  await agent.ask('Make slides')
+  const [first] = await published(agent)
+  const file = path.join(agent.workspace, 'Year.pptx')
+  await writeFile(file, first!)
+  await agent.ask('Shorter, please')
+  const byHand = openEditableDeck(first!)
+  byHand.set(byHand.pages()[0]!.id, { title: 'Our first year' })
+  await writeFile(file, byHand.save())
+
+  await agent.ask('Yes')
+  expect(toldResults(agent).join('\n')).toContain('has changed since you opened it')
+  const [, second, ...others] = await published(agent)
+  expect(openEditableDeck(second!).pages()).toMatchObject([{ title: 'Our first year' }, { text: '- Two of three' }])
+  expect(others).toEqual([])
+  expect(await readdir(path.join(agent.workspace, '../state/drafts'))).toEqual([])
+})
+
 test('the template that a message names is told, and presentations look like it', async () => {
   const night = createTemplateFiles(shippedPresentations(import.meta.filename), NO_OTHERS)
     .list()
