@@ -24,7 +24,9 @@ export interface ProgramTransport extends Transport {
  * The server gets a process group of its own, with a guard in it that reads from a pipe of ours. When the pipe ends, also
  * because this process is killed, the guard ends the group with all that the server has started.
  */
-const GUARDED = closeFilesFrom(4) + '{ trap "" TERM; read -r _ <&3; kill -KILL 0; } >/dev/null 2>&1 & exec 3<&- "$@"'
+const GUARD = `exec ${SHELL} -c 'read -r _ <&3; kill -KILL 0'`
+/** As a program of its own, the guard doesn't go on showing the server's arguments, which may hold a key, to everybody. */
+const GUARDED = closeFilesFrom(4) + `{ trap "" TERM; ${GUARD}; } >/dev/null 2>&1 & exec 3<&- "$@"`
 
 /** How long a server has to end by itself once its input is closed. */
 const LAST_WORDS_MS = 500

@@ -206,6 +206,30 @@ test('a server ends with all that it has started', async () => {
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'))
 })
 
+test.runIf(process.platform === 'linux')(
+  'a key that a server gets in its environment shows in no list of programs',
+  async () => {
+    const key = 'KEY=sk-marked-0123456789abcdef'
+    const { transport, ...server } = scripted('secretive', { 'tools/list': { tools: [] } })
+    const { command, arguments: given } = transport.value
+    const value = { command: '/usr/bin/env', arguments: [key, command, ...given] }
+    await client.mcpCreate({ ...server, transport: { ...transport, value } })
+    const shown = readdirSync('/proc')
+      .filter((name) => /^\d+$/.test(name))
+      .flatMap((pid) => readIfThere(`/proc/${pid}/cmdline`))
+    expect(shown.filter((line) => line.includes(key))).toEqual([])
+  },
+)
+
+/** A program may end meanwhile. */
+function readIfThere(file: string): string[] {
+  try {
+    return [readFileSync(file, 'utf8')]
+  } catch {
+    return []
+  }
+}
+
 test('keys among arguments and variables are in no file, and gone with the server', async () => {
   const key = 'sk-marked-0123456789abcdef'
   const environment = [{ name: 'SERVICE_KEY', value: Buffer.from(key) }]
