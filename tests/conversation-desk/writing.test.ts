@@ -1,5 +1,5 @@
 import { createTestModelProvider } from '@quillstead/test-model-provider/server'
-import { beforeAll, expect, it, onTestFinished } from 'vitest'
+import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { hears, rowsOf } from '../conversation/chat-window.ts'
 import { openWindow, signInByCode } from '../page/open-window.ts'
@@ -16,11 +16,11 @@ it('whoever has no model yet learns how to get one, and keeps what they have wri
   onTestFinished(() => model.close())
   await user.press('Connect a model')
   await user.press('Add Custom Endpoint')
-  await user.fill('Connection name', 'Studio')
   await user.fill('Base URL', model.baseUrl)
   await user.press('Save and validate')
-  await user.sees('1 configured, ')
-  await user.press('Back to app')
+  // That leads back to the message.
+  const isWriting = `document.activeElement.ariaLabel === 'Task request' && !document.querySelector('[role=dialog]')`
+  await vi.waitFor(async () => expect(await user.page.evaluate(isWriting)).toBe(true))
   model.play(['Hello Ann.'])
   await user.press('Send')
   await hears(user, 'Hello Ann.')

@@ -82,6 +82,7 @@ it('connects models with and without a key, which answer and are still there aft
 
   // What is wrong is said in the dialog, which keeps what was typed.
   await user.press('Add Custom Endpoint')
+  await user.press('More options')
   await user.fill('Connection name', 'Rope Walk')
   await user.fill('Base URL', 'http://127.0.0.1:1')
   await user.press('API protocol')
@@ -97,6 +98,7 @@ it('connects models with and without a key, which answer and are still there aft
   await user.sees('1 configured, ')
 
   await user.press('Add Custom Endpoint')
+  await user.press('More options')
   await user.fill('Connection name', 'Studio')
   await user.fill('Base URL', open.baseUrl)
   await user.press('Save and validate')

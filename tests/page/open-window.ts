@@ -99,6 +99,7 @@ export async function connectModel(
   await user.press('Account settings')
   await user.press('Models & providers')
   await user.press('Add Custom Endpoint')
+  await user.press('More options')
   await user.fill('Connection name', 'Studio')
   await user.fill('Base URL', baseUrl)
   await user.press('Save and validate')

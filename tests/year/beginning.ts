@@ -32,6 +32,7 @@ export async function begin(folder: string, workspaces: readonly string[], env: 
     await press(page, 'Account settings')
     await press(page, 'Models & providers')
     await press(page, 'Add Custom Endpoint')
+    await press(page, 'More options')
     await page.getByRole('textbox', { name: 'Connection name' }).fill('Studio')
     await page.getByRole('textbox', { name: 'Base URL' }).fill(model.baseUrl)
     await press(page, 'Save and validate')

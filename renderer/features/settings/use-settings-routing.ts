@@ -1,5 +1,6 @@
 import { computed, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
+import type { SettingsPurpose } from '../../shell/state/settings-navigation.ts'
 import { useLocalizedText } from '../../shell/text/translate.ts'
 import {
   buildSettingsSections,
@@ -35,9 +36,11 @@ export function useSettingsRouting(isDialog: () => boolean = () => false) {
   async function goBack() {
     const { path, query, hash } = route
     if (!isDialog()) return router.push(sanitizeSettingsReturnRoute(query['returnTo']))
-    const { settings: _, ...others } = query
+    const { settings: _section, settings_for: _purpose, ...others } = query
     return router.replace({ path, query: others, hash })
   }
 
-  return { activeSection, currentSection, sections, setActiveSection, goBack, t }
+  const closesAfter = (purpose: SettingsPurpose) => isDialog() && route.query['settings_for'] === purpose
+
+  return { closesAfter, activeSection, currentSection, sections, setActiveSection, goBack, t }
 }

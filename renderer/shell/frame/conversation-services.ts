@@ -47,7 +47,7 @@ export function installConversationUiServices(): void {
     presentationTemplates,
     skills,
     taskHub,
-    openModelProviderSettings: () => void openSettingsSection('models'),
+    openModelProviderSettings: () => void openSettingsSection('models', 'first-model'),
   })
 }
 

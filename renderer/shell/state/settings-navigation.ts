@@ -2,6 +2,9 @@ import type { Router } from 'vue-router'
 
 type SettingsRouter = Pick<Router, 'push' | 'currentRoute'>
 
+/** Whoever connects the first model goes on with the message. */
+export type SettingsPurpose = 'first-model'
+
 let settingsRouter: SettingsRouter | undefined
 
 /** From now on the settings open there. */
@@ -14,9 +17,9 @@ export function hasSettings(): boolean {
   return settingsRouter !== undefined
 }
 
-/** Opens the settings above the current screen. */
-export async function openSettingsSection(section = 'account'): Promise<void> {
+/** Opens the settings above the current screen. `purpose` is what they close after. */
+export async function openSettingsSection(section = 'account', purpose?: SettingsPurpose): Promise<void> {
   if (!settingsRouter) throw new Error('The settings have no router yet')
   const { path, query, hash } = settingsRouter.currentRoute.value
-  await settingsRouter.push({ path, query: { ...query, settings: section }, hash })
+  await settingsRouter.push({ path, query: { ...query, settings: section, settings_for: purpose }, hash })
 }
