@@ -42,11 +42,10 @@ test('each part of the card leads to where it is told in full', async () => {
   }
 })
 
-test('an agent that hasn’t learned anything yet says so in one sentence', () => {
+test('of an agent that hasn’t learned anything yet nothing is told', () => {
   const helpedTrend = grown.helpedTrend.map((day) => ({ ...day, successfulUses: 0 }))
   const section = show({ summary: { ...createEmptyGrowthHomeSummary(), helpedTrend, helpedTrendAvailable: true } })
-  expect(section.text()).toContain('desktop.vnext.conversation.landing.noRecentLearning')
-  expect(section.find('.growth-pulse').exists()).toBe(false)
+  expect(section.find('*').exists()).toBe(false)
 })
 
 test('a quiet week has true zeros, and nothing waits', () => {
@@ -58,7 +57,7 @@ test('a quiet week has true zeros, and nothing waits', () => {
     helpedTrendAvailable: true,
   }
   const text = show({ summary: quiet }).text()
-  for (const part of ['0 ', `${PULSE}.comparison.steady`, `${PULSE}.noDream`, '✓', `${PULSE}.allCaughtUp`]) {
+  for (const part of ['0 ', `${PULSE}.comparison.steady`, `${PULSE}.noDream`, `${PULSE}.allCaughtUp`]) {
     expect(text).toContain(part)
   }
   expect(text).not.toContain(`${PULSE}.trendSyncing`)
@@ -73,7 +72,7 @@ test('without activity the card has seven empty days', () => {
 test('what couldn’t be loaded claims nothing, and can be asked for again', async () => {
   const section = show({ summary: createEmptyGrowthHomeSummary(), error: true })
   expect(section.get('.growth-pulse').classes()).toContain('is-muted')
-  expect(section.get('.growth-pulse').text()).not.toMatch(/0|✓|allCaughtUp|currentDataAvailable/)
+  expect(section.get('.growth-pulse').text()).not.toMatch(/0|noDream|allCaughtUp|currentDataAvailable/)
   await section.get('[role="alert"] button').trigger('click')
   expect(section.emitted('retry')).toHaveLength(1)
 })
