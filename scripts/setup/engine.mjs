@@ -13,6 +13,7 @@ export const DEBIAN_RECOMMENDS = [
   'fonts-dejavu-core',
   'fonts-noto-cjk',
   'fonts-noto-color-emoji',
+  'fonts-lohit-deva',
 ]
 const DEBIAN_PACKAGES = ['chromium', 'chromium-l10n', ...DEBIAN_RECOMMENDS]
 

@@ -17,7 +17,7 @@ export const RUN_REASONS = {
   busy: 'The model provider can’t answer at the moment.',
   gaveUp: 'The model provider has given up.',
   notAllowed: 'The model provider doesn’t allow this.',
-  noSuchModel: 'The model provider has no such model, or another address.',
+  noSuchModel: 'The model provider has no such model, or its address is wrong.',
   requestRefused: 'The model provider refuses this request.',
   answerForbidden: 'The model provider allows no answer to this.',
   answerCutOff: 'The model provider has cut this answer off.',

@@ -23,4 +23,7 @@ test.each([
   onTestFinished(() => form.unmount())
   expect(form.text()).toContain('Send sign-in code')
   expect(form.text().includes('Continue with Google')).toBe(hasGoogle)
+  // Nobody sends mails from this computer.
+  expect(form.text().includes('marketing emails')).toBe(hasGoogle)
+  expect(form.text().includes('Any address will do')).toBe(!hasGoogle)
 })

@@ -13,7 +13,7 @@ test('reasons are told in the user’s language, and what a provider has said in
   }
   await setInterfaceLocale('zh-CN')
   expect([refusal, tooLong, 'Something else. 12 tokens left'].map(runReasonText)).toEqual([
-    '模型服务商拒绝了密钥。请在设置中重新输入。对方的说明：“No such key. It says: 401”',
+    '模型供应商拒绝了密钥。请在设置中重新输入。对方的说明：“No such key. It says: 401”',
     '内容太长，模型一次大约只能处理 8,192 个 token。',
     'Something else. 12 tokens left',
   ])

@@ -324,7 +324,7 @@ const others = (say: Say): Call[] => [
 function sampleNotices(say: Say, user: Partial<ConversationEntry>): ConversationEntry[] {
   const safeMessage = say(
     'The model provider refuses the key. Enter it again in the settings.',
-    '模型服务商拒绝了密钥。',
+    '模型供应商拒绝了密钥。',
   )
   const failure = { code: 'unauthenticated', category: 'general', safeMessage, retryable: false }
   const run = { runId: RunId('first'), runStatus: 'failed', runAttempt: 1 } as const

@@ -8,7 +8,7 @@ export type Region = ChannelAccountRow['region']
 type Text = Record<Region, string>
 
 const PAIRING_CODE: Text = {
-  feishu: '你的配对码是 {code}。请把它告诉这个智能体的主人；对方在 Quillstead 中批准后，你的消息就会得到回复。',
+  feishu: '你的配对码是 {code}。请把它告诉这个助手的主人；对方在 Quillstead 中批准后，你的消息就会得到回复。',
   lark: 'Your pairing code is {code}. Tell it to the owner of this agent: once they let you in, in Quillstead, your messages will be answered.',
 }
 
