@@ -2,6 +2,7 @@ import { nextTick, onBeforeUnmount, onMounted, readonly, ref, watch, type Ref } 
 import { getLogger } from '../diagnostics/logger.ts'
 import { translate, useLocalizedText } from '../text/translate.ts'
 import { decorateMarkdown, type DecorationContext } from './decoration.ts'
+import { holdColumns, letColumnsGo } from './still-columns.ts'
 import { RENDERER_COMMIT_EVENT, type MarkdownCommitRecord, type MarkdownRendererProps } from './surface-types.ts'
 
 type SurfaceProps = Required<Omit<MarkdownRendererProps, 'nodes' | 'platformActions'>> &
@@ -117,7 +118,11 @@ export function useDecoration(
     const blocks = changed === 'all' ? allBlocks() : changed
     changed = new Set()
     const end = props.streaming ? findLastBlock(root) : undefined
-    if (openEnd && openEnd !== end) blocks.add(openEnd)
+    if (openEnd && openEnd !== end) {
+      blocks.add(openEnd)
+      letColumnsGo(openEnd)
+    }
+    if (end) holdColumns(end)
     openEnd = end
     const context = createDecorationContext()
     for (const block of blocks) {

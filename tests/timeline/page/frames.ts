@@ -12,9 +12,10 @@ export async function drawnFrames(count: number, act: (frame: number) => void): 
     await new Promise((resolve) => requestAnimationFrame(resolve))
     act(frame)
     await nextTask()
-    const line = lines().find((candidate) => candidate.textContent === text)
+    // The same may be said more than once.
+    const movements = lines().flatMap((line) => (line.textContent === text ? placeOf(line) - place : []))
     drawn.push({
-      movement: line ? Math.round(placeOf(line) - place) : Number.NaN,
+      movement: Math.round(movements.toSorted((a, b) => Math.abs(a) - Math.abs(b))[0] ?? Number.NaN),
       distance: Math.round(view.scrollHeight - view.clientHeight - view.scrollTop),
       overlap: overlapOf(view),
     })

@@ -19,7 +19,8 @@ interface Line {
 }
 
 /** What begins a line that people read: paragraphs, steps, headers. */
-const LINES = 'p, li, tr, pre, h1, h2, h3, h4, h5, h6, button, [data-timeline-block-id], [data-timeline-entry-id]'
+export const LINES =
+  'p, li, tr, pre, h1, h2, h3, h4, h5, h6, button, [data-timeline-block-id], [data-timeline-entry-id]'
 
 export function createReadingLine(scroll: TimelineScroll): ReadingLine {
   const { viewport, pinnedToLatest, shift, metrics } = scroll

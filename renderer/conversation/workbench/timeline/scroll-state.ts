@@ -15,6 +15,8 @@ export interface TimelineScroll {
   readonly metrics: TimelineRowMetrics
   /** By how much rows are drawn below their places while the view glides. */
   readonly shift: Ref<number>
+  /** What stays free below the rows: where something has folded, nothing falls down. The next words fill it. */
+  readonly room: Ref<number>
   /** The view is moved by an engine or a hand, from which a written position would take a part of the way. */
   isGliding: boolean
   /** The user has pressed something in the view, which stays under the pointer until they let go. */
@@ -52,6 +54,7 @@ export function createTimelineScroll(): TimelineScroll {
     measurementRevision: ref(0),
     metrics: new TimelineRowMetrics(),
     shift,
+    room: ref(0),
     isGliding: false,
     isHeld: false,
     write(offset, behavior = 'auto') {

@@ -1,20 +1,35 @@
 import { onMounted, onScopeDispose, onUpdated, watch, type ObjectDirective } from 'vue'
-import type { ReadingLine } from './reading-line.ts'
-import type { TimelineScroll } from './scroll-state.ts'
+import { LINES, type ReadingLine } from './reading-line.ts'
+import type { TimelineScrollAnchor } from './row-metrics.ts'
+import { FOLLOW_LATEST_THRESHOLD, type TimelineScroll } from './scroll-state.ts'
 
 /**
  * Measures the rows that are mounted. Whatever changes their heights is taken up before it is drawn, so no row ever lies
  * over another one, and the view stays where it is.
  */
-export function useTimelineRowMeasurement(scroll: TimelineScroll, readingLine: ReadingLine) {
-  const { viewport, metrics } = scroll
+export function useTimelineRowMeasurement(
+  scroll: TimelineScroll,
+  readingLine: ReadingLine,
+  /** Whether what folds leaves its room free. */
+  keepsRoom: () => boolean,
+) {
+  const { viewport, metrics, room } = scroll
   const rowElements = new Map<string, HTMLElement>()
   /** Mounted since the last render. */
   const fresh = new Set<string>()
   let viewportWidth = 0
+  let viewportHeight = 0
+  /** What stood at the top of the view, if that was at its end, and what lies around the rows. */
+  let drawn: { anchor: TimelineScrollAnchor; line: Element | undefined; place: number; margin: number } | undefined
+  let frame: number | undefined
 
   // The engine calls it between layout and painting.
   const observer = new ResizeObserver((entries) => {
+    const { clientHeight = 0 } = viewport.value ?? {}
+    if (clientHeight !== viewportHeight) {
+      viewportHeight = clientHeight
+      leaveRoom()
+    }
     const isChanged = changeMetrics(() => {
       if (entries.some(({ target }) => target === viewport.value) && isViewportWidthNew()) {
         const isCleared = metrics.clearMeasurements()
@@ -30,13 +45,17 @@ export function useTimelineRowMeasurement(scroll: TimelineScroll, readingLine: R
     (element, before) => {
       if (before) observer.unobserve(before)
       viewportWidth = element?.clientWidth ?? 0
+      viewportHeight = element?.clientHeight ?? 0
       if (element) observer.observe(element)
     },
     { flush: 'post', immediate: true },
   )
   onMounted(holdRendered)
   onUpdated(holdRendered)
-  onScopeDispose(() => observer.disconnect())
+  onScopeDispose(() => {
+    observer.disconnect()
+    if (frame !== undefined) cancelAnimationFrame(frame)
+  })
 
   /**
    * Makes a change that may move rows. Until it is drawn the same part of the list counts as in view, or the rows that are
@@ -48,11 +67,50 @@ export function useTimelineRowMeasurement(scroll: TimelineScroll, readingLine: R
     const { totalSize } = metrics
     if (!change()) return false
     scroll.noteShortening()
+    leaveRoom()
     scrollOffset.value = pinnedToLatest.value
-      ? Math.max(0, metrics.totalSize - viewportSize.value)
+      ? Math.max(0, metrics.totalSize + room.value - viewportSize.value)
       : ((anchor && metrics.resolveAnchor(anchor)) ?? scrollOffset.value + metrics.totalSize - totalSize)
     measurementRevision.value += 1
     return true
+  }
+
+  /**
+   * What was drawn last doesn't fall down, where rows have folded as where a question below has been answered. What has
+   * come since then takes from that room.
+   */
+  function leaveRoom(): void {
+    frame ??= requestAnimationFrame(noteDrawn)
+    if (!scroll.pinnedToLatest.value || !drawn) return
+    const { anchor, line, place } = drawn
+    // Within its row a line moves when something folds above it.
+    const moved = line?.isConnected ? placeInRow(line, anchor) - place : 0
+    const top = (metrics.resolveAnchor(anchor) ?? 0) + moved
+    const needed = Math.max(0, top + viewportHeight - drawn.margin - metrics.totalSize)
+    room.value = keepsRoom() ? needed : Math.min(room.value, needed)
+  }
+
+  function noteDrawn(): void {
+    frame = undefined
+    scroll.readView()
+    const { scrollOffset, distanceToLatest, pinnedToLatest } = scroll
+    const isAtEnd = pinnedToLatest.value && distanceToLatest.value <= FOLLOW_LATEST_THRESHOLD
+    const anchor = isAtEnd ? metrics.captureAnchor(scrollOffset.value, 0) : undefined
+    const end = metrics.totalSize + room.value
+    const line = anchor && firstLineOf(anchor)
+    const place = line ? placeInRow(line, anchor) : 0
+    drawn = anchor && { anchor, line, place, margin: scrollOffset.value + viewportHeight - end }
+  }
+
+  function firstLineOf({ itemId }: TimelineScrollAnchor): Element | undefined {
+    const { top = 0 } = viewport.value?.getBoundingClientRect() ?? {}
+    const lines = [...(rowElements.get(itemId)?.querySelectorAll(LINES) ?? [])]
+    return lines.find((line) => line.getClientRects().length > 0 && line.getBoundingClientRect().top >= top)
+  }
+
+  function placeInRow(line: Element, { itemId }: TimelineScrollAnchor): number {
+    const row = rowElements.get(itemId)
+    return row ? line.getBoundingClientRect().top - row.getBoundingClientRect().top : 0
   }
 
   /** New rows are measured before they are drawn for the first time. That may bring in others. */
