@@ -32,6 +32,7 @@ export default async function (measure: Measure) {
       reportResult: async () => {},
     },
     toolSources: [],
+    chosenTools: () => [],
     texts: { document: unread, picture: unread },
     experiences,
     skills,

@@ -122,6 +122,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
     log,
   })
   const agent = createAgentLoop({
+    chosenTools: application.chosenTools,
     journal,
     credentials,
     toolSources: [

@@ -14,5 +14,8 @@ export interface ApplicationCall {
 export type FromApplication =
   | { id: number; value: unknown }
   | { id: number; error: { code: string; message: string } }
-  /** The conversations for which the user has chosen the computer. Told at the beginning, and with each change. */
-  | { computerConversationIds: readonly string[] }
+  /**
+   * The conversations for which the user has chosen the computer, and all that they have chosen, by conversation. Told
+   * at the beginning, and with each change. Earlier releases know only the former.
+   */
+  | { computerConversationIds: readonly string[]; chosenTools?: Readonly<Record<string, readonly string[]>> }

@@ -47,7 +47,7 @@ const failure = (code: string) => ({ id: 7, error: { code, message: expect.any(S
 test('the device uses what is switched on, for runs that the user hasn’t stopped', async () => {
   const { connectWith, token, enabled, begun, stopComputerActions } = await listen()
   const { call, next, send } = connectWith(token)
-  expect(await next()).toEqual({ computerConversationIds: [] })
+  expect(await next()).toEqual({ computerConversationIds: [], chosenTools: {} })
   const observe = 'browser_use_observe_embedded'
   expect(await call(observe)).toEqual({ id: 7, value: { command: observe, payload: { a: 1 } } })
   expect(await call(observe, 'run', null)).toEqual(failure('ELEMENT_GONE'))
@@ -73,7 +73,7 @@ test('the device uses what is switched on, for runs that the user hasn’t stopp
   expect(stopComputerActions).toHaveBeenCalledOnce()
 })
 
-test('the device hears where the computer was chosen, and strangers hear nothing', async () => {
+test('the device hears what was chosen where, and strangers hear nothing', async () => {
   const { connectWith, token, selections } = await listen()
   const choose = (conversationId: string, pageId: number, ...capabilities: string[]) =>
     selections.set(
@@ -82,11 +82,12 @@ test('the device hears where the computer was chosen, and strangers hear nothing
     )
   choose('a', 1, 'computer')
   const { next } = connectWith(token)
-  expect(await next()).toEqual({ computerConversationIds: ['a'] })
-  choose('b', 2, 'browser', 'computer')
-  expect(await next()).toEqual({ computerConversationIds: ['a', 'b'] })
+  expect(await next()).toEqual({ computerConversationIds: ['a'], chosenTools: { a: ['computer'] } })
+  choose('b', 2, 'browser')
+  const both = { a: ['computer'], b: ['browser'] }
+  expect(await next()).toEqual({ computerConversationIds: ['a'], chosenTools: both })
   choose('a', 2)
-  expect(await next()).toEqual({ computerConversationIds: ['b'] })
+  expect(await next()).toEqual({ computerConversationIds: [], chosenTools: { b: ['browser'] } })
 
   const stranger = connectWith('another token')
   await once(stranger.socket, 'close')

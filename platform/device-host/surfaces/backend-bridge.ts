@@ -22,7 +22,7 @@ export interface BackendBridgeOptions {
   stopReceipts: InteractionStopStore
   /** Ends what is being done with mouse and keyboard. */
   stopComputerActions(): void
-  selections: Pick<ProductCapabilitySelectionRegistry, 'conversationsWith' | 'onChange'>
+  selections: Pick<ProductCapabilitySelectionRegistry, 'chosen' | 'onChange'>
   logger: Pick<Console, 'info' | 'warn' | 'error'>
 }
 
@@ -99,7 +99,11 @@ export function createQuillsteadBackendBridge(options: BackendBridgeOptions): Ba
     }
     const nextMessage = readMessages(socket)
     if (!isSameToken(await nextMessage(), token)) return
-    const tellChoices = () => send({ computerConversationIds: selections.conversationsWith('computer') })
+    const tellChoices = () => {
+      const chosen = selections.chosen()
+      const computerConversationIds = Object.keys(chosen).filter((id) => chosen[id]!.includes('computer'))
+      send({ computerConversationIds, chosenTools: chosen })
+    }
     socket.once('close', selections.onChange(tellChoices))
     tellChoices()
     for (let message; (message = (await nextMessage()) as ToApplication | undefined) !== undefined;) {

@@ -27,10 +27,10 @@ export class ProductCapabilitySelectionRegistry {
     return held?.selection ?? { schemaVersion: PRODUCT_CAPABILITY_SELECTION_VERSION, conversationId, capabilities: [] }
   }
 
-  /** Those whose latest selection has it. */
-  conversationsWith(capability: string): string[] {
+  /** The latest selection of each conversation that has one. */
+  chosen(): Record<string, readonly string[]> {
     const latest = new Map(this.#selections.map(({ selection }) => [selection.conversationId, selection.capabilities]))
-    return [...latest].filter(([, capabilities]) => capabilities.includes(capability)).map(([id]) => id)
+    return Object.fromEntries([...latest].filter(([, capabilities]) => capabilities.length > 0))
   }
 
   /** Answers how to stop listening. */

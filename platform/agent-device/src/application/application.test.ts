@@ -48,16 +48,17 @@ test('calls end with the application, and the next one takes them', async () => 
   await vi.waitFor(() =>
     expect(first.heard).toEqual(['token', { id: 1, runId: 'run', command: 'look', payload: { at: 'it' } }]),
   )
-  first.tell({ computerConversationIds: ['talk'] })
+  first.tell({ computerConversationIds: ['talk'], chosenTools: { talk: ['computer', 'terminal'] } })
   first.tell({ id: 1, value: 'seen' })
   expect(await looking).toBe('seen')
   expect(device.isComputerChosen('talk')).toBe(true)
+  expect(device.chosenTools('talk')).toEqual(['computer', 'terminal'])
 
   const failing = expect(device.call('look', {}, run)).rejects.toThrow('not running')
   await vi.waitFor(() => expect(first.heard).toHaveLength(3))
   await first.end()
   await failing
-  expect(device.isComputerChosen('talk')).toBe(false)
+  expect([device.isComputerChosen('talk'), device.chosenTools('talk')]).toEqual([false, []])
   await expect(device.call('look', {}, run)).rejects.toThrow('not running')
 
   const second = await startApplication()

@@ -12,6 +12,8 @@ export interface Application {
   offers(tool: 'browser_use' | 'computer_use'): boolean
   /** Whether the user lets the agent see and use the computer in this conversation. */
   isComputerChosen(conversationId: string): boolean
+  /** What the user wants the agent to use there, such as "browser" or "terminal". */
+  chosenTools(conversationId: string): readonly string[]
   /** Has the application carry out one of its commands. When the user stops the run, it hears that too. */
   call<Reply>(command: string, payload: object, call: Pick<ToolCall, 'runId' | 'signal'>): Promise<Reply>
   close(): void
@@ -50,7 +52,8 @@ export function createApplication(): Application {
       if (address.endpoint !== null) connected()
     },
     offers: (tool) => offered.has(tool),
-    isComputerChosen: (conversationId) => connection?.computerConversations().has(conversationId) ?? false,
+    isComputerChosen: (conversationId) => connection?.choices().computer.has(conversationId) ?? false,
+    chosenTools: (conversationId) => connection?.choices().tools.get(conversationId) ?? [],
     async call<Reply>(command: string, payload: object, { runId, signal }: Pick<ToolCall, 'runId' | 'signal'>) {
       signal.throwIfAborted()
       watch({ runId, signal })
@@ -68,14 +71,22 @@ interface Connection {
   isOpen(): boolean
   send(message: ToApplication): void
   ask(call: Omit<ApplicationCall, 'id'>, signal: AbortSignal): Promise<unknown>
-  computerConversations(): ReadonlySet<string>
+  choices(): Choices
   close(): void
 }
+
+/** By conversation. */
+interface Choices {
+  computer: ReadonlySet<string>
+  tools: ReadonlyMap<string, readonly string[]>
+}
+
+const NO_CHOICES: Choices = { computer: new Set(), tools: new Map() }
 
 function connectTo(endpoint: string, token: string | null): Connection {
   const socket = connect(endpoint)
   const waiting = new Map<number, PromiseWithResolvers<unknown>>()
-  let computerConversations: ReadonlySet<string> = new Set()
+  let choices = NO_CHOICES
   let lastId = 0
   const send = (message: unknown) => {
     if (!socket.destroyed) socket.write(`${JSON.stringify(message)}\n`)
@@ -83,7 +94,8 @@ function connectTo(endpoint: string, token: string | null): Connection {
 
   function receive(message: FromApplication): void {
     if ('computerConversationIds' in message) {
-      computerConversations = new Set(message.computerConversationIds)
+      const { computerConversationIds, chosenTools = {} } = message
+      choices = { computer: new Set(computerConversationIds), tools: new Map(Object.entries(chosenTools)) }
     } else if ('error' in message) {
       waiting.get(message.id)?.reject(new ToolFailure(message.error.message))
     } else {
@@ -99,7 +111,7 @@ function connectTo(endpoint: string, token: string | null): Connection {
   // Its end says the same.
   socket.on('error', () => {})
   socket.once('close', () => {
-    computerConversations = new Set()
+    choices = NO_CHOICES
     for (const { reject } of waiting.values()) reject(isGone())
   })
   listen().catch(() => socket.destroy())
@@ -123,7 +135,7 @@ function connectTo(endpoint: string, token: string | null): Connection {
         waiting.delete(id)
       }
     },
-    computerConversations: () => computerConversations,
+    choices: () => choices,
     close: () => socket.destroy(),
   }
 }

@@ -166,6 +166,7 @@ export async function openTestAgent(
         createComputerTools({ ...device, application }),
         skills.tools,
       ],
+      chosenTools: application.chosenTools,
       texts,
       experiences: device.experiences,
       skills: device.skills,

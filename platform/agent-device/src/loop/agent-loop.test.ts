@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, rm, symlink } from 'node:fs/promises'
 import path from 'node:path'
 import { breakOff, call, hold, refuse, runOut, think, type Turn } from '@quillstead/test-model-provider/turns'
 import { afterEach, expect, test, vi } from 'vitest'
+import { createApplication } from '../application/application.ts'
 import { emptyPicture } from '../attachments/documents.fixture.ts'
 import { projectionOf } from '../conversations.fixture.ts'
 import { MARKED_KEY, openTestAgent, routeTo, type TestAgent, undated } from './agent-loop.fixture.ts'
@@ -12,6 +13,18 @@ let agent: TestAgent
 afterEach(() => agent.close())
 
 const FORMATS = ['openai', 'anthropic'] as const
+
+test('reads what the user had chosen when the work began, also when that changes', async () => {
+  const chosen = ['browser', 'terminal']
+  const application = { ...createApplication(), chosenTools: () => chosen }
+  agent = await openTestAgent({ application, turns: [['Fine.'], ['Fine.']] })
+  await agent.ask('Good morning')
+  chosen.length = 0
+  await agent.ask('And now?')
+  const [first, second] = agent.provider.requests.map(({ body }) => JSON.stringify(body.messages).split('Good morning'))
+  expect(first!.join()).toContain('where it helps: browser, terminal')
+  expect(second!.join().match(/it helps: browser/g)).toHaveLength(1)
+})
 
 test.each(FORMATS)('%s: thinks, uses a tool and answers, and remembers all of it', async (format) => {
   agent = await openTestAgent({

@@ -12,6 +12,7 @@ import { createContextTool } from '../tools/context-read.ts'
 import type { ToolSource } from '../tools/tool.ts'
 import { readingCalls } from './calls-in-text/reading-calls.ts'
 import type { ModelWindows } from './context/model-windows.ts'
+import { type ChosenTools, noteChosenTools } from './context/chosen-tools.ts'
 import { createMessageTeller } from './context/told-message.ts'
 import { createTranscript } from './context/transcript.ts'
 import { createModelCalls } from './model-calls.ts'
@@ -39,6 +40,8 @@ export interface AgentLoopDependencies {
   workplaces: Workplaces
   /** For the members of shared projects. */
   sharedPlaces?: RunPlaces
+  /** What the user wants the agent to use in a conversation. */
+  chosenTools: ChosenTools
   reserve?: DiskReserve
   log: DeviceLog
 }
@@ -80,6 +83,7 @@ export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop 
 
   async function goOn(runId: string, signal: AbortSignal): Promise<void> {
     journal.begin(runId)
+    noteChosenTools(journal, runId, dependencies.chosenTools)
     for (;;) {
       const sheet = journal.read(runId)
       for (const call of sheet.toolCalls) {

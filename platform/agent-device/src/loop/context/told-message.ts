@@ -9,6 +9,7 @@ import type { SkillStore } from '../../skills/skill-store.ts'
 import { noteAttachments } from '../../tools/attachments/attachment-tools.ts'
 import { noteGuide } from '../../tools/presentations/presentation-guide.ts'
 import { textIn } from '../../tools/files/text-file.ts'
+import { tellChosenTools } from './chosen-tools.ts'
 import type { ToldPart, ToldPicture } from './told-run.ts'
 import { momentOf, restIn, wordsIn } from './users-words.ts'
 
@@ -91,7 +92,10 @@ export function createMessageTeller(
     const text = wordsIn(journal, message)
     const day = writtenAt ? [words(`[Written on ${momentOf(writtenAt)}]`)] : []
     const notes = eyes.isForOthers ? '' : experiences.below(sheet)
-    const asides = notes === '' ? [] : [{ ...words(notes), isAside: true }]
+    const asides = [
+      ...tellChosenTools(journal, sheet.runId),
+      ...(notes === '' ? [] : [{ ...words(notes), isAside: true }]),
+    ]
     const wanted = (eyes.isForOthers ? [] : skillRefs).map((skillRef) => ({
       text: tellRequestedSkill(skills, skillRef),
       rest: `The whole is read by skills_view, skill_ref ${skillRef}.`,

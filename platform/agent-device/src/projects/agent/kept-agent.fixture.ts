@@ -42,6 +42,7 @@ export function startKeptAgent(
   const workplaces = createWorkplaces(folder)
   workplaces.update({ workspaceRoots: [{ runtimeScopeId: workspaceId, path: folder }], commandPath: '' })
   const loop = createAgentLoop({
+    chosenTools: () => [],
     journal,
     credentials: {
       resolve: async () => ({ value: 'key', leaseId: 'lease' }),
