@@ -72,11 +72,11 @@ export function summarizeAttachments(attachments: readonly LocalAttachment[]): L
   return summary
 }
 
-/** Only a label: no file ever gets this name. */
+/** Only a label, under which the agent looks for the file: it stays as it is, but for what nobody can see. */
 export function sanitizeFileName(name = ''): string {
   const lastSegment = name.replaceAll('\0', '').trim().split(/[/\\]/).findLast(Boolean) ?? ''
   // Some systems write an accent as a character of its own.
-  const label = lastSegment.normalize('NFC').replace(/[^\p{L}\p{N}._ -]+/gu, '_')
+  const label = lastSegment.normalize('NFC').replaceAll(INVISIBLE, '')
   return label.trim() || 'attachment'
 }
 
@@ -94,6 +94,9 @@ export function assertAttachmentId(value: string): string {
 export function isAttachmentId(value: string): boolean {
   return /^[\da-f]{64}$/.test(value)
 }
+
+/** Control characters, and those that would have a name read in another order. Joiners belong to words. */
+const INVISIBLE = /[\p{Cc}\p{Zl}\p{Zp}\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/gu
 
 const COUNTERS = {
   computer_use_frame: 'computerUseFrame',

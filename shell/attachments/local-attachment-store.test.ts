@@ -52,11 +52,12 @@ test('the same content is kept once, under its latest labels', async () => {
 
 test.each([
   ['../../x/report.pdf', 'report.pdf'],
-  ['C:\\files\\a:b?.txt', 'a_b_.txt'],
+  ['C:\\files\\a:b [2]?.txt', 'a:b [2]?.txt'],
+  ['हिन्दी रिपोर्ट.txt', 'हिन्दी रिपोर्ट.txt'],
   ['///', 'attachment'],
   ['季度 报告-2.xlsx', '季度 报告-2.xlsx'],
   ['re\u0301sume\u0301.pdf', 'résumé.pdf'],
-  ['\0?', '_'],
+  ['\0\u202egnp.exe\n', 'gnp.exe'],
 ])('the name %j is kept as %j', async (fileName, kept) => {
   expect((await storeLocalAttachment(folder, { bytes: Buffer.from('x'), fileName })).fileName).toBe(kept)
 })

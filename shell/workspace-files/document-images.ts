@@ -45,6 +45,6 @@ const EXTENSIONS: ReadonlyMap<string, string> = new Map([
 
 /** What neither Markdown nor any file system reads as anything but a name. */
 function plainName(fileName: string): string {
-  const name = path.parse(fileName).name.replaceAll(/[^\p{L}\p{N}]+/gu, '-')
+  const name = path.parse(fileName).name.replaceAll(/[^\p{L}\p{M}\p{N}]+/gu, '-')
   return /^.{0,40}/u.exec(name)![0].replaceAll(/^-|-$/g, '') || 'image'
 }
