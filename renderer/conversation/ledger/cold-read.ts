@@ -26,6 +26,8 @@ import type { DurableProjector, LedgerProjectionChange } from './projection-type
 
 /** So many messages a conversation opens with. */
 export const HISTORY_WINDOW_LIMIT = 40
+/** The shell reads no more messages at a time. */
+export const MAX_WINDOW_MESSAGES = 100
 const RECORD_PAGE_LIMIT = 1000
 
 /** Older services lack some of the ways to read a conversation. */
@@ -131,7 +133,23 @@ export class ColdRead {
     assertNotBehind(head, projection)
     const prepared = await this.#stage(view, projection, window?.older_cursor, signal)
     await this.#replayTail(prepared, signal)
+    await this.#reachBack(prepared, firstAdmissionIn(shown.projection), signal)
     return prepared
+  }
+
+  /** Adds older messages until as much shows as before: whoever reads far back stays there. */
+  async #reachBack(prepared: PreparedProjection, start: number, signal: AbortSignal): Promise<void> {
+    const { conversationId, client } = this.#options
+    const { projection, tenantId } = prepared
+    while (prepared.olderCursor && start < firstAdmissionIn(projection)) {
+      const query = { limit: MAX_WINDOW_MESSAGES, before: prepared.olderCursor, signal }
+      const window = await client.getConversationProjectionWindow?.(conversationId, query)
+      if (!window || !projection.mergeHistoricalSnapshot) return
+      assertHistoryWindow(window, conversationId, tenantId)
+      await projection.mergeHistoricalSnapshot(window.projection, signal)
+      if (window.older_cursor) prepared.olderCursor = window.older_cursor
+      else delete prepared.olderCursor
+    }
   }
 
   async #readAuthority(snapshotId: string | undefined, signal: AbortSignal): Promise<ReadAuthority> {
@@ -275,6 +293,13 @@ export async function applyRecordTo(
   state.nextSequence = sequence + 1n
   rememberRecordId(state.recentRecordIds, record.record_id)
   return change
+}
+
+/** When the oldest work that it knows of has begun. */
+function firstAdmissionIn({ runs }: DurableProjector): number {
+  let first = Number.POSITIVE_INFINITY
+  for (const { admitted_at } of runs.values()) first = Math.min(first, Date.parse(admitted_at))
+  return first
 }
 
 interface ReadAuthority {

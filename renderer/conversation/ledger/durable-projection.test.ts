@@ -3,7 +3,7 @@ import { AgentRuntimeStreamError } from '../../agent-runtime/port/errors.ts'
 import { RuntimeDurableProjection } from './durable-projection.ts'
 import { isTerminalProjectionFailure } from './projection-errors.ts'
 import { replaceProjectorState } from './projector-replacement.ts'
-import { anId, cursorAt } from './records.fixture.ts'
+import { anId, cursorAt, timeAt } from './records.fixture.ts'
 import { ScriptedConversation, ScriptedProjector } from './scripted-conversation.fixture.ts'
 
 let conversation: ScriptedConversation
@@ -31,6 +31,7 @@ afterEach(() => {
   durable.close()
   ScriptedProjector.broken.clear()
   ScriptedProjector.newWindows.clear()
+  ScriptedProjector.olderRuns.clear()
 })
 
 const subscribed = (times: number) => vi.waitFor(() => expect(conversation.subscriptions).toHaveLength(times))
@@ -137,6 +138,20 @@ test('older messages come until there are some, also when the history changes me
   // What was read last no longer counts, so it begins with the newest window again.
   expect(conversation.windows.slice(2)).toEqual(['1', undefined, '3', '2'])
   expect(heard.filter((kind) => kind === 'history')).toHaveLength(2)
+})
+
+test('what is read anew reaches back as far as what was shown', async () => {
+  const runAt = (minute: number) => {
+    return { run_id: anId(minute), activity_id: anId(1), status: 'completed', admitted_at: timeAt(minute) } as const
+  }
+  for (const number of [0, 1, 2]) {
+    ScriptedProjector.newWindows.add(anId(100 + number))
+    ScriptedProjector.olderRuns.set(anId(100 + number), runAt(number))
+  }
+  projector.runs.set(anId(1), runAt(1))
+  await durable.refresh()
+  expect(projector.log).toEqual(['read to 2', 'window 2', 'window 1'])
+  expect(durable.historyCursor).toBe('1')
 })
 
 test('a run that has ended already is not active any more', () => {

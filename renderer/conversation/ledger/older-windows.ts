@@ -1,10 +1,8 @@
-import type { ConversationReads } from './cold-read.ts'
+import { type ConversationReads, MAX_WINDOW_MESSAGES } from './cold-read.ts'
 import type { DurableState } from './durable-state.ts'
 import { assertHistoryWindow } from './projection-authority.ts'
 import { AgentRuntimeProjectionIntegrityError } from './projection-errors.ts'
 
-/** The shell reads no more messages at a time. */
-const MAX_WINDOW_MESSAGES = 100
 const MAX_ATTEMPTS = 3
 
 /**

@@ -156,6 +156,8 @@ export class ScriptedProjector implements DurableProjector {
   activeRunIds = new Set<string>()
   runs = new Map<string, ProjectedRun>()
   log: string[] = []
+  /** Runs that older windows bring, by the id of their snapshot. */
+  static readonly olderRuns = new Map<string, ProjectedRun>()
   /** Names events that can't be applied, and windows that bring something. */
   static readonly broken = new Set<string>()
   static readonly newWindows = new Set<string>()
@@ -180,6 +182,8 @@ export class ScriptedProjector implements DurableProjector {
     if (!isCurrent()) return 'superseded'
     if (!ScriptedProjector.newWindows.has(snapshot_id)) return 'nothing_new'
     this.log.push(`window ${Number(snapshot_id.slice(-3)) - 100}`)
+    const run = ScriptedProjector.olderRuns.get(snapshot_id)
+    if (run) this.runs.set(run.run_id, run)
     return 'merged'
   }
 }
