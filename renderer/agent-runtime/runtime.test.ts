@@ -27,7 +27,7 @@ function installRefusingDevice(code: string) {
   )
 }
 
-test('the device works for who is signed in, and starts again after a command has found none', async () => {
+test('the device works for who is signed in, and starts again for a command that has found none', async () => {
   const { calls } = installRefusingDevice('RUNTIME_NOT_READY')
   await expect(desktopSessionRuntime.assertReadyForSend()).rejects.toMatchObject({ code: 'RUNTIME_NOT_READY' })
   expect(desktopRuntimeReadiness.value).toMatchObject({ state: 'degraded', reason: 'runtime_lost' })
@@ -38,7 +38,7 @@ test('the device works for who is signed in, and starts again after a command ha
     payload: expect.objectContaining({ accessToken: 'access', refreshToken: 'refresh' }),
   }
   const list = { command: 'agent_runtime_standing_goal_list', payload: { request: { conversationId: 'conversation' } } }
-  expect(calls).toEqual([start, { command: 'agent_runtime_product_readiness', payload: {} }, start, list])
+  expect(calls).toEqual([start, { command: 'agent_runtime_product_readiness', payload: {} }, start, list, start, list])
 })
 
 test('a command that learns that the sign-in is over leads to another one', async () => {
