@@ -10,6 +10,7 @@ import { JOURNALED_DRAFTS } from './journaled-drafts.ts'
 
 const chat = openChatForAll()
 
+const CUT_OFF = 'The agent was interrupted before it was done'
 const RECONNECTING = 'Reconnecting to this conversation'
 /** More messages than two windows hold: 40 come at first, then up to 100 at a time. */
 const COUNT = 150
@@ -42,8 +43,11 @@ it('a conversation outlives its device, and goes on by itself', async () => {
   )
 
   // What nobody can know the end of isn't begun anew.
-  await hears(user, 'Stopped')
-  expect(await rowsOf(user)).toEqual(['Good morning', 'Half an', 'Stopped'])
+  await hears(user, CUT_OFF)
+  expect(await rowsOf(user)).toEqual(['Good morning', 'Half an', CUT_OFF])
+  model.play(['A whole answer.'])
+  await user.press('Retry')
+  await hears(user, 'A whole answer.')
   model.play(['Still here.'])
   await say(user, 'And now?')
   await hears(user, 'Still here.')
@@ -140,6 +144,6 @@ it('earlier messages come up to the very first, while the agent answers and afte
   const { process: device } = await user.call<AgentRuntimeDeviceStatus>('agent_runtime_device_status', {})
   process.kill(device.pid!, 'SIGKILL')
   await user.press('Back to latest')
-  await hears(user, 'Stopped')
+  await hears(user, CUT_OFF)
   expect(await readUpTo('Question 1.')).toEqual(texts)
 })

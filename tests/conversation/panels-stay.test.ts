@@ -6,7 +6,7 @@ import { call, pause, type ReceivedRequest, type Turn } from '@quillstead/test-m
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { keyboardOf } from '../page/keyboard.ts'
-import { click, hears, isAsked, openChatForAll, reload, say, type Window } from './chat-window.ts'
+import { click, hears, isAsked, openChatForAll, reload, say, type Window, written } from './chat-window.ts'
 
 let site = ''
 const picture = (name: string) => call('image_generation_tool', { prompt: 'A hill', name })
@@ -22,6 +22,7 @@ const JOBS: Record<string, () => Turn[]> = {
     [pause(500), picture('one.png')],
     [pause(500), call('interaction_request', question)],
   ],
+  'Ask me': () => [[pause(1000), call('interaction_request', question)]],
   'Two pictures': () => [[picture('one.png'), picture('two.png')]],
   'Another picture': () => [[picture('three.png')]],
 }
@@ -68,6 +69,22 @@ test('whoever types into a file beside the conversation loses no letter while th
     const text = await readFile(path.join(folder, 'Plan.txt'), 'utf8')
     expect(text.replace('Plan.txt', '')).toBe(typed)
   })
+})
+
+test('a question waits until whoever writes the next message has paused', async () => {
+  const { user } = await chat()
+  await say(user, 'Ask me')
+  await user.page.evaluate(`document.querySelector('.conversation-composer textarea').focus()`)
+  const keyboard = keyboardOf(user.page)
+  const text = 'The next one is about the roof and its slates, and who is to bring them'
+  for (const letter of text) {
+    await keyboard.type(letter)
+    await new Promise((resolve) => setTimeout(resolve, 40))
+  }
+  await isAsked(user, 'Which day?')
+  await user.press('Don’t answer')
+  await hears(user, 'Done.')
+  expect(await written(user)).toBe(text)
 })
 
 test('the picture that the user looks at stays when the agent makes another', async () => {

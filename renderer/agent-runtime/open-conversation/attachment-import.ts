@@ -7,7 +7,7 @@ import type { AttachmentImporter, TurnAttachment } from '../commands/conversatio
 import { PRODUCT_AGENT_SCHEMA_VERSION } from '../port/product-constants.ts'
 
 /** The agent runtime takes no larger content at once. */
-const MAX_CONTENT_BYTES = 16 * 1024 * 1024
+export const MAX_CONTENT_BYTES = 16 * 1024 * 1024
 
 export interface AttachmentImportPorts {
   /** All attachments that are kept on this computer. */

@@ -56,4 +56,11 @@ test('says in the user’s language why a file can’t be attached', async () =>
   await expect(importAttachments([new File([], 'empty.md')])).rejects.toThrow("Empty files can't be attached")
   invoke.mockResolvedValueOnce(empty)
   await expect(pickAttachments()).rejects.toThrow("Empty files can't be attached")
+
+  const film = { selectionId: 's', fileName: 'film.mp4', mimeType: 'video/mp4', size: 16 * 1024 * 1024 + 1 }
+  invoke.mockClear().mockResolvedValueOnce({ canceled: false, items: [film] })
+  await expect(pickAttachments()).rejects.toThrow("Files above 16 MB can't be attached")
+  const dropped = Object.defineProperty(new File([], 'film.mp4'), 'size', { value: film.size })
+  await expect(importAttachments([dropped])).rejects.toThrow("Files above 16 MB can't be attached")
+  expect(sent()).toEqual(['select_files', 'release_selection'])
 })

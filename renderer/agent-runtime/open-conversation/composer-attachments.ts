@@ -1,10 +1,13 @@
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { LocalAttachment, LocalAttachmentSelection } from '@quillstead/types/workspace-files'
+import { formatByteSize } from '../../locales/number-format.ts'
 import { askDesktop } from '../../shell/bridge/desktop-bridge.ts'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
 import { codeOf } from '../../shell/diagnostics/thrown-values.ts'
+import { interfaceLocale } from '../../shell/text/i18n.ts'
 import { type MessageKey, translate } from '../../shell/text/translate.ts'
 import { storeLocalAttachmentBytes } from '../../workspace-files/local-attachment-client.ts'
+import { MAX_CONTENT_BYTES } from './attachment-import.ts'
 
 /** A file beside the message that the user writes. */
 export interface ComposerAttachment {
@@ -32,11 +35,19 @@ export interface PendingComposerAttachment {
 /** Has the user choose files. */
 export async function pickAttachments(): Promise<PendingComposerAttachment[]> {
   const { items } = await askDesktop('local_attachment_select_files').catch(failInWords)
-  return items.map(pendingAttachment)
+  const chosen = items.map(pendingAttachment)
+  try {
+    refuseTooLarge(items)
+  } catch (error) {
+    await Promise.all(chosen.map((each) => each.cancel()))
+    throw error
+  }
+  return chosen
 }
 
 /** Keeps files that were dropped or pasted, all or none. */
-export function importAttachments(files: readonly File[]): Promise<ComposerAttachment[]> {
+export async function importAttachments(files: readonly File[]): Promise<ComposerAttachment[]> {
+  refuseTooLarge(files)
   return Promise.all(
     files.map(async (file) => {
       const bytes = new Uint8Array(await file.arrayBuffer().catch(failToRead))
@@ -69,6 +80,13 @@ function pendingAttachment({ selectionId, fileName, mimeType, size }: LocalAttac
       }
     },
   } satisfies PendingComposerAttachment
+}
+
+/** The agent could never get them with a message. */
+function refuseTooLarge(files: ReadonlyArray<{ readonly size: number }>): void {
+  if (files.every(({ size }) => size <= MAX_CONTENT_BYTES)) return
+  const size = formatByteSize(MAX_CONTENT_BYTES, interfaceLocale.value)
+  throw new Error(translate('desktop.vnext.conversation.attachmentTooLarge', { size }))
 }
 
 /** The shell has only one language. */

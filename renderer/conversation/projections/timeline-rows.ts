@@ -146,6 +146,8 @@ export function systemNoticeRow(
     runSourceMessageId: entry?.runSourceMessageId,
     runAttempt: entry?.runAttempt || undefined,
     runFailure: systemNotice === 'run.failed' ? entry?.runFailure : undefined,
+    // Tells whether the user has ended it.
+    runStatus: systemNotice === 'run.interrupted' ? entry?.runStatus : undefined,
     approvalChoices: [],
     artifacts: [],
     systemNotice,

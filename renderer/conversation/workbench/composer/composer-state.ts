@@ -31,6 +31,7 @@ export type SubmitBlockReason =
   | 'attachment_pending'
   | 'attachment_failed'
   | 'empty'
+  | 'no_recipient'
 
 export interface ComposerFacts {
   draft: string
@@ -39,6 +40,8 @@ export interface ComposerFacts {
   disabled?: boolean
   /** Attachments alone say nothing. */
   submitRequiresText?: boolean
+  /** Nobody can get the message yet, though it can be written. */
+  lacksRecipient?: boolean
 }
 
 export function deriveComposerState(facts: ComposerFacts): ComposerState {
@@ -51,12 +54,14 @@ export function deriveComposerState(facts: ComposerFacts): ComposerState {
   const hasFailedFile = attachments.some(({ status }) => status === 'failed')
   const reason: SubmitBlockReason | undefined = hasFailedFile
     ? 'attachment_failed'
-    : hasContent(facts)
-      ? undefined
-      : 'empty'
+    : !hasContent(facts)
+      ? 'empty'
+      : facts.lacksRecipient
+        ? 'no_recipient'
+        : undefined
   const settled = { canEdit: true, canSubmit: !reason, canStop: false, submitBlockReason: reason }
   if (operation === 'failed' || hasFailedFile) return { ...settled, kind: 'failed', submitLabelKey: 'resend' }
-  const kind = reason ? 'empty' : draft.trim() ? 'drafting' : 'ready'
+  const kind = reason === 'empty' ? 'empty' : draft.trim() ? 'drafting' : 'ready'
   return { ...settled, kind, submitLabelKey: 'send' }
 }
 

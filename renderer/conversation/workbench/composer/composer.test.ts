@@ -7,6 +7,7 @@ import { pastedFiles } from './pasted-files.ts'
 test.each<[string, Partial<ComposerFacts>, (string | undefined)[]]>([
   ['nothing', {}, ['empty', 'empty', 'send']],
   ['text', { draft: 'Hi' }, ['drafting', undefined, 'send']],
+  ['a text for nobody', { draft: 'Hi', lacksRecipient: true }, ['drafting', 'no_recipient', 'send']],
   ['a file', { attachments: [{ status: 'ready' }] }, ['ready', undefined, 'send']],
   ['a file for a goal', { attachments: [{ status: 'ready' }], submitRequiresText: true }, ['empty', 'empty', 'send']],
   [

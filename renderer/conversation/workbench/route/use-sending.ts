@@ -11,9 +11,11 @@ import type { ConversationWorkbenchRuntime } from '../../../agent-runtime/open-c
 import { getModelPreferenceStore } from '../../../model-connections/model-preferences.ts'
 import { firstUsableModel } from '../../../model-connections/model-vocabulary.ts'
 import { useModelCatalog } from '../../../model-connections/use-model-catalog.ts'
+import { formatByteSize } from '../../../locales/number-format.ts'
 import { describeError } from '../../../shell/diagnostics/ui-error.ts'
 import { useAuthStore } from '../../../shell/session/auth-store.ts'
 import { startCommandAcknowledgement, trackCommandSubmitted } from '../../../shell/telemetry/telemetry.ts'
+import { interfaceLocale } from '../../../shell/text/i18n.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import { canShowSurface } from '../../../workbench-surfaces/panels/surface-panels.ts'
 import type { ConversationModeId } from '../../domain/conversation-modes.ts'
@@ -39,6 +41,8 @@ export interface SendingInputs {
   operationError: Ref<string>
   conversationId: Readonly<Ref<string>>
   followPlace: () => () => boolean
+  /** While the conversation is being opened, a message waits for it. */
+  isLoading: () => boolean
   whenLoaded: () => Promise<void>
   capabilities: ReturnType<typeof useConversationCapabilitySelection>
   openTerminal: () => Promise<void>
@@ -62,7 +66,7 @@ export interface ComposerField {
 /** What the user writes in each conversation, and its way to the agent. */
 export function useSending(inputs: SendingInputs) {
   const { runtime, binding, creation, operationError, conversationId, followPlace, goal, scene } = inputs
-  const { capabilities, openTerminal, whenLoaded } = inputs
+  const { capabilities, openTerminal, isLoading, whenLoaded } = inputs
   const router = useRouter()
   const signIn = useAuthStore()
   const { catalog, snapshot: models } = useModelCatalog()
@@ -147,17 +151,24 @@ export function useSending(inputs: SendingInputs) {
 
   const activeModeId = computed(() => conversationMode.activeMode.value?.id)
   const submitRequiresText = computed(() => activeModeId.value === 'goal')
+  /** Samples look as if there were one. */
+  const lacksRecipient = computed(
+    () => !scene?.value && (lacksModel.value || (choice.value === undefined && !isLoading())),
+  )
+  const takesMessages = () => {
+    const snapshot = binding.controllerSnapshot.value
+    return !snapshot || READY.has(snapshot.composerOperation)
+  }
   const canSend = computed(() => {
     const isEmpty = draft.value.trim() === '' && (submitRequiresText.value || attachments.value.length === 0)
-    if (isEmpty || lacksModel.value || isPreparing.value || scene?.value) return false
-    const snapshot = binding.controllerSnapshot.value
-    return snapshot ? READY.has(snapshot.composerOperation) : creation.value !== undefined
+    return !isEmpty && !lacksRecipient.value && !isPreparing.value && !scene?.value && takesMessages()
   })
 
   async function submit(): Promise<void> {
     if (!canSend.value) return
     const place = scope()
-    operationError.value = ''
+    operationError.value = complaintOf(draft.value)
+    if (operationError.value) return
     preparing.add(place)
     try {
       await prepareAndSend(place, { text: draft.value, attachments: attachments.value })
@@ -171,14 +182,21 @@ export function useSending(inputs: SendingInputs) {
     const mode = conversationMode.activeMode.value
     const requestedSkillRefs = skills.requestedSkillRefs.value
     const presentationTemplate = drafts.presentationTemplate.value
-    const bound = binding.controller.value
+    let bound = binding.controller.value
     let target = bound
     try {
       await mutations.flush()
-      if (!bound) await whenLoaded()
+      if (!bound) {
+        await whenLoaded()
+        if (isStillHere()) target = bound = binding.controller.value
+      }
       const { complaint } = await gate.sort(message.attachments)
       // What isn't on its way yet stays where it was written.
       if (!isStillHere() || !(bound ?? creation.value)) return
+      if (!takesMessages()) {
+        operationError.value = translate('desktop.vnext.conversation.composer.activeRunSubmitBlocked')
+        return
+      }
       if (complaint) {
         operationError.value = complaint
         return
@@ -264,10 +282,21 @@ export function useSending(inputs: SendingInputs) {
     choice,
     lacksModel,
     submitRequiresText,
+    lacksRecipient,
     canSend,
     submit,
     isPreparing,
   }
+}
+
+/** A command to the agent holds no more. The rest of it is small. */
+const MAX_TEXT_BYTES = Math.floor(3.9 * 1024 * 1024)
+
+function complaintOf(text: string): string {
+  // Asked for its bytes, each text would be copied.
+  if (text.length * 3 <= MAX_TEXT_BYTES || new Blob([text]).size <= MAX_TEXT_BYTES) return ''
+  const size = formatByteSize(MAX_TEXT_BYTES, interfaceLocale.value)
+  return translate('desktop.vnext.conversation.composer.textTooLong', { size })
 }
 
 function pendingMessagesOf({ snapshot }: ConversationController): string[] {

@@ -177,6 +177,7 @@ export function useWorkbench() {
     operationError,
     conversationId,
     followPlace,
+    isLoading: () => routeLoader.routeLoading.value,
     whenLoaded,
     capabilities,
     openTerminal: () => conversationSurfaces.openSurface('terminal'),

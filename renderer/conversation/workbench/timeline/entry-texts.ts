@@ -26,14 +26,15 @@ export interface NoticeLine {
 }
 
 export function noticeLineOf(row: TimelineRow): NoticeLine {
-  const { contextCompaction, systemNotice, runFailure, status, runId, runAttempt } = row
+  const { contextCompaction, systemNotice, runFailure, status, runId, runAttempt, runStatus } = row
   if (contextCompaction) return compactionLineOf(contextCompaction)
   const hasFailed = systemNotice === 'run.failed'
+  const isUnfinished = hasFailed || runStatus === 'interrupted'
   return {
     text: noticeText(row),
     state: noticeState(row, hasFailed || status === 'failed'),
     ...(hasFailed && runFailure && { title: runFailureTitle(runFailure), ...reasonOf(runFailure) }),
-    ...(hasFailed && runId && runAttempt && { retryLabel: translate('desktop.vnext.conversation.timeline.retry') }),
+    ...(isUnfinished && runId && runAttempt && { retryLabel: translate('desktop.vnext.conversation.timeline.retry') }),
   }
 }
 
@@ -110,12 +111,13 @@ function nextTryText(retryAt: number, reason = ''): string {
   return translate('desktop.vnext.conversation.timeline.nextTry', { time, reason }).trim()
 }
 
-function noticeText({ systemNotice, runFailure, text, blocks = [] }: TimelineRow): string {
+function noticeText({ systemNotice, runFailure, runStatus, text, blocks = [] }: TimelineRow): string {
   // Of an agent that has said nothing, the row itself has no text.
   if (!systemNotice) return text || blocks.map((block) => block.text).join(' · ')
   if (systemNotice === 'run.failed' && runFailure) {
     return translate(`desktop.vnext.conversation.timeline.runFailureReason.${runFailureReasonKey(runFailure)}`)
   }
+  if (runStatus === 'interrupted') return translate('desktop.vnext.conversation.timeline.systemNotice.runCutOff')
   return translate(`desktop.vnext.conversation.timeline.systemNotice.${systemNoticeKey(systemNotice)}`)
 }
 
