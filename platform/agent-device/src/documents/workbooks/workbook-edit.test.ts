@@ -55,7 +55,7 @@ test('a formula keeps its value, gets the new one or none, but never a wrong one
     '<row r="1"><c r="A1"><v>2</v></c><c r="B1"><v>5</v></c></row>',
     // Nobody but the program that knows it can calculate this.
     '<row r="2"><c r="A2"><f>SECRET(A1)</f><v>99</v></c><c r="B2"><f>A2+1</f><v>100</v></c><c r="C2"><f>SECRET(B1)</f><v>7</v></c></row>',
-    '<row r="3"><c r="A3"><f>[1]Prices!A1</f><v>3</v></c><c r="B3" t="str"><f>IF(A1&gt;1,"many","one")</f><v>many</v></c></row>',
+    '<row r="3"><c r="A3"><f>SUM([1]Prices!A:A)</f><v>3</v></c><c r="B3" t="str"><f>IF(A1&gt;1,"many","one")</f><v>many</v></c></row>',
   ]
   const { bytes, remarks } = await editWorkbook(workbook('A', rows.join('')), {
     old: '1\t2\t5',
@@ -65,7 +65,7 @@ test('a formula keeps its value, gets the new one or none, but never a wrong one
   expect((await textOf(bytes)).split('\n').slice(1, 4)).toEqual([
     '1\t1\t5',
     '2\t=SECRET(A1)\t=A2+1\t=SECRET(B1) → 7',
-    '3\t=[1]Prices!A1 → 3\t=IF(A1>1,"many","one") → one',
+    '3\t=SUM([1]Prices!A:A) → 3\t=IF(A1>1,"many","one") → one',
   ])
   expect(remarks.at(-1)).toContain('A!A2 =SECRET(A1), A!B2 =A2+1')
   expect(strFromU8(unzipSync(bytes)['xl/workbook.xml']!)).toContain('<calcPr fullCalcOnLoad="1"/>')
@@ -106,6 +106,49 @@ test('a sum that names its lower corner first is calculated anew, too', async ()
   const file = workbook('A', `${sum}<row r="2"><c r="A2"><v>2</v></c></row>`)
   const { bytes } = await editWorkbook(file, { old: '2\t2', new: '2\t5', ...once })
   expect(await textOf(bytes)).toContain('=SUM(A2:A1) → 6\n')
+})
+
+test('whole columns are read as far as something stands in them', async () => {
+  const rates = [10, 50, 60].map((from, row) => [from, (row + 1) / 100])
+  const formulas = [
+    ['VLOOKUP(A1,Rates!A:B,2)', 0.01],
+    ['VLOOKUP(A1,Bands,2)', 0.01],
+    ['SUMIF(Rates!$A:$A,">"&A1,Rates!$B:$B)', 0.05],
+    ['INDEX(Rates!B:B,MATCH(A1,Rates!A:A))', 0.01],
+    ['ROWS(Rates!A:A)+COUNTBLANK(Rates!A:A)', 2_097_149],
+    ['SUM(Rates!D:D)', 15],
+    ['MATCH(TRUE,Rates!A:A="",0)', 4],
+    ['SUMPRODUCT(Rates!A:A*Rates!D:D)', 290],
+  ] as const
+  const cells = formulas.map(
+    ([formula, formulaResult], index) =>
+      [`0,${index + 1}`, { value: formulaResult, type: 'formula', formula, formulaResult }] as const,
+  )
+  const many = Array.from({ length: 500 }, (_, row) => {
+    const formula = `VLOOKUP(A1,Rates!A:B,2)+${row}`
+    return [`${row + 1},0`, { value: row + 0.01, type: 'formula', formula, formulaResult: row + 0.01 }] as const
+  })
+  const spread = { value: 1, type: 'formula', formula: 'SEQUENCE(5)', formulaResult: 1, formulaDynamic: true } as const
+  const file = await writeXlsx({
+    sheets: [
+      { name: 'A', rows: [[20]], cells: new Map([...cells, ...many]) },
+      { name: 'Rates', rows: rates, cells: new Map([['0,3', spread]]) },
+    ],
+    namedRanges: [{ name: 'Bands', range: 'Rates!$A:$B' }],
+  })
+  const { bytes } = await editWorkbook(file, { old: '1\t20', new: '1\t55', ...once })
+  const lines = (await textOf(bytes)).split('\n')
+  expect(lines[1]!.split('\t').slice(2)).toEqual([
+    '=VLOOKUP(A1,Rates!A:B,2) → 0.02',
+    '=VLOOKUP(A1,Bands,2) → 0.02',
+    '=SUMIF(Rates!$A:$A,">"&A1,Rates!$B:$B) → 0.03',
+    '=INDEX(Rates!B:B,MATCH(A1,Rates!A:A)) → 0.02',
+    '=ROWS(Rates!A:A)+COUNTBLANK(Rates!A:A) → 2097149',
+    '=SUM(Rates!D:D) → 15',
+    '=MATCH(TRUE,Rates!A:A="",0) → 4',
+    '=SUMPRODUCT(Rates!A:A*Rates!D:D) → 290',
+  ])
+  expect(lines[500]).toContain('+498 → 498.02')
 })
 
 test('no formula makes a value of what the engine doesn’t know', async () => {
