@@ -91,15 +91,18 @@ it('answers and documents lead to the files that they name, beside the conversat
   const write = (path: string, content: string) => call('write_file', { path, content })
 
   const report = '# Report\n\nThe numbers are in [the comparison](data/comparison.csv).'
-  model.play(
-    [write('data/comparison.csv', 'roof,price\nslate,21200'), write('report.md', report)],
-    ['Written. Read [my report](report.md).'],
-  )
+  const { path: folder } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
+  await mkdir(path.join(folder, 'data'))
+  // As older programs save it.
+  await writeFile(path.join(folder, 'data/comparison.csv'), 'roof;Größe\nslate;Müller', 'latin1')
+  model.play([write('report.md', report)], ['Written. Read [my report](report.md).'])
   await say(user, 'Compare the offers')
   await hears(user, 'Written.')
   await click(user, 'my report')
   await click(user, 'the comparison')
   await user.sees('2 rows × 2 columns')
+  const cell = 'document.querySelector("textarea[aria-label=B2]")?.value'
+  await vi.waitFor(async () => expect(await user.page.evaluate(cell)).toBe('Müller'))
   await hears(user, 'Written.')
 })
 
