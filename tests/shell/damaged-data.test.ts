@@ -1,5 +1,6 @@
 import { cp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { click, hears, openChat, rowsOf, say, type Window } from '../conversation/chat-window.ts'
@@ -48,6 +49,37 @@ test('whatever a disk damages, the conversations open, and the window says what 
     await vi.waitFor(async () => expect(await rowsOf(again), file).toEqual(rows))
     await end(again, folder)
   }
+})
+
+test('damage that shows in use is dealt with at once, and only the words on the bad page are lost', async () => {
+  const folder = await temporaryFolder()
+  const { user } = await openChat(folder, { turns: () => ['Larch.'] })
+  await say(user, 'What for the roof?')
+  await hears(user, 'Larch.')
+  await user.hasStored()
+  await end(user, folder)
+  const devices = path.join(folder, 'data/runtime/agent-runtime-device/devices')
+  const [device = ''] = await readdir(devices)
+  const ledger = path.join(devices, device, 'state/state/ledger.db')
+  const bytes = await readFile(ledger)
+  const database = new DatabaseSync(ledger, { readOnly: true })
+  const { page } = database.prepare("SELECT rootpage AS page FROM sqlite_schema WHERE name = 'content'").get()!
+  database.close()
+  await writeFile(ledger, overwritten(Number(page) - 1)(bytes))
+
+  const again = await openWindow(folder)
+  await click(again, 'What for the roof?')
+  await again.sees('Some conversations were damaged')
+  await again.press('Continue')
+  await vi.waitFor(async () => {
+    // The device may end while the conversation is being read.
+    const retry = `[...document.querySelectorAll('main button')].find(({ innerText }) => innerText === 'Retry')?.click()`
+    await again.page.evaluate(`${retry}; undefined`)
+    expect(await rowsOf(again)).toEqual(['[…]', '[…]'])
+  })
+  await say(again, 'And now?')
+  await hears(again, 'Larch.')
+  await end(again, folder)
 })
 
 test('data and files that were moved work from their new place', async () => {
