@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { unpack } from '@quillstead/office-package/unpack'
 import { expect, test } from 'vitest'
-import { deck as slides, picture, textBox } from '../deck/deck.fixture.ts'
+import { deck as slides, picture, table as tableFrame, textBox } from '../deck/deck.fixture.ts'
 import { type EditableDeck, openEditableDeck } from './editable-deck.ts'
 import type { Page } from './page.ts'
 import { template, TEMPLATE_SLIDES } from './template.fixture.ts'
@@ -150,6 +150,41 @@ test('tables and charts are read as they were written, and can be changed', () =
     expect.stringMatching(/embeddings/),
     expect.stringMatching(/charts/),
   ])
+})
+
+test('a changed number in somebody’s own table changes nothing but its cell', () => {
+  const table = `<a:tbl><a:tblPr bandRow="1"/><a:tblGrid><a:gridCol w="1000000"/><a:gridCol w="4000000"/></a:tblGrid>${[
+    ['gridSpan="2"', 'The plan for the year', 'hMerge="1"', ''],
+    ['', 'Rent', '', '4,200'],
+    ['', 'Wages', '', '61,000'],
+  ]
+    .map(([span, name, covered, value]) => {
+      const cell = (attributes = '', text = '') =>
+        `<a:tc ${attributes}><a:txBody><a:bodyPr/><a:p><a:pPr algn="ctr"/><a:r><a:rPr sz="1400" i="1"/><a:t>${text}</a:t></a:r></a:p>` +
+        `</a:txBody><a:tcPr><a:solidFill><a:srgbClr val="AA0011"/></a:solidFill></a:tcPr></a:tc>`
+      return `<a:tr h="500000">${cell(span, name)}${cell(covered, value)}</a:tr>`
+    })
+    .join('')}</a:tbl>`
+  const frame = tableFrame({ id: 9, x: 60, y: 150, width: 400, height: 120 }, [['x']])
+  const shapes = frame.replace(/<a:tbl>.*<\/a:tbl>/s, table)
+  const file = slides([{ shapes }])
+  const deck = openEditableDeck(file, { template: template() })
+  const [page] = deck.pages()
+  const [head, rent, wages] = page!.table!
+  expect([head, rent, wages]).toEqual([
+    ['The plan for the year', ''],
+    ['Rent', '4,200'],
+    ['Wages', '61,000'],
+  ])
+  deck.set(page!.id, { table: [head!, rent!, ['Wages', '64,500']] })
+  const [slide] = slidesIn(deck.save())
+  const plain = (xml: string) =>
+    xml
+      .replace(/ lang="[^"]*"/g, '')
+      .replaceAll('<a:tc >', '<a:tc>')
+      .replaceAll('<a:t></a:t>', '<a:t/>')
+  expect(plain(slide!)).toContain(plain(table).replace('61,000', '64,500'))
+  expect(() => deck.set(page!.id, { table: [['The plan', 'for 2027'], rent!, wages!] })).toThrow('another one covers')
 })
 
 test.each([

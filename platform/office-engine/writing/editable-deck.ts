@@ -1,6 +1,7 @@
 import { openEditableParts } from '@quillstead/office-package/editable-parts'
 import { elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
 import { createOriginsReader } from '../deck/inherited-looks.ts'
+import { type ChangeWorkbook, takeValues } from './chart-values.ts'
 import { chooseSample, isSameLayout } from './choose-sample.ts'
 import { createSlideCopier, forgetUnused, targetOf } from './copy-slides.ts'
 import { readNotes, writeNotes } from './notes.ts'
@@ -14,7 +15,7 @@ import { openSlideList } from './slide-list.ts'
 import { everyShape, placesOf, type SlidePlaces } from './slide-places.ts'
 import { createInstalledMeasure } from './text-room.ts'
 import type { VisualSetting } from './visual-setting.ts'
-import { readVisuals } from './visuals.ts'
+import { readVisuals, workbookOf } from './visuals.ts'
 import { WritingError } from './writing-error.ts'
 
 /** A presentation whose slides are changed one by one. What isn't touched keeps its bytes. */
@@ -29,6 +30,8 @@ export interface EditableDeck {
   set(id: string, changes: Partial<Page>): void
   move(id: string, to: number): void
   remove(id: string): void
+  /** Carries changed values of charts into their workbooks, and brings back what follows from them. Comes before `save`. */
+  calculate(): Promise<void>
   save(origin?: DeckOrigin): Uint8Array
 }
 
@@ -37,11 +40,13 @@ export interface EditableDeckSources {
   template?: Uint8Array
   /** The files that pages name as their pictures. */
   pictures?: ReadonlyMap<string, Uint8Array>
+  /** Without it, a chart of which a value changes is written anew. */
+  changeWorkbook?: ChangeWorkbook
 }
 
 export function openEditableDeck(
   file: Uint8Array,
-  { template, pictures = new Map() }: EditableDeckSources = {},
+  { template, pictures = new Map(), changeWorkbook }: EditableDeckSources = {},
 ): EditableDeck {
   const parts = openEditableParts(file)
   const slides = openSlideList(parts)
@@ -53,7 +58,8 @@ export function openEditableDeck(
   const allSamples = (): Sample[] => (samples ??= readSamples(source))
 
   const read = (path: string): XmlElement => parseXml(parts.parts.get(path)!)
-  const common = { pictures, measure, size: slides.size() }
+  const changedCharts: VisualSetting['changedCharts'] = changeWorkbook && new Map()
+  const common = { pictures, measure, size: slides.size(), changedCharts }
   const settingOf = (path: string): VisualSetting => ({ ...common, parts, path, origins: originsOf(path) })
   const originsOfSample = createOriginsReader(source.parts)
 
@@ -143,22 +149,47 @@ export function openEditableDeck(
     compose({ ...page, ...texts, ...changes }, path, usual?.layout)
   }
 
+  /** Leaves everything as it was when the change fails. */
+  function attempt<Result>(apply: () => Result): Result {
+    const before = [...(changedCharts ?? [])]
+    try {
+      return parts.attempt(apply)
+    } catch (error) {
+      changedCharts?.clear()
+      for (const [path, cells] of before) changedCharts?.set(path, cells)
+      throw error
+    }
+  }
+
   return {
     origin: readOrigin(parts),
     pages: () => slides.ids().map((id) => ({ id, ...readPage(pathOf(id)) })),
     layouts: () =>
       describeLayouts(allSamples(), (path) => ({ ...common, parts: source, path, origins: originsOfSample(path) })),
     add: (page, at) =>
-      parts.attempt(() => {
+      attempt(() => {
         const path = parts.freePath('ppt/slides/slide#.xml')
         compose(page, path)
         if (page.notes) writeNotes(parts, path, page.notes)
         return slides.add(path, at)
       }),
-    set: (id, changes) => parts.attempt(() => change(id, changes)),
+    set: (id, changes) => attempt(() => change(id, changes)),
     move: (id, to) => parts.attempt(() => (pathOf(id), slides.move(id, to))),
     remove: (id) => parts.attempt(() => (pathOf(id), slides.remove(id))),
+    async calculate() {
+      for (const [path, cells] of changedCharts ?? []) {
+        const workbook = workbookOf(parts, path)?.[1].path
+        if (workbook === undefined) continue
+        const { bytes, calculated } = await changeWorkbook!(parts.parts.get(workbook)!, cells)
+        const chart = read(path)
+        takeValues(chart, calculated)
+        parts.write(workbook, bytes)
+        parts.write(path, chart)
+      }
+      changedCharts?.clear()
+    },
     save(origin) {
+      if (changedCharts && changedCharts.size > 0) throw new Error('The workbooks of some charts have old values')
       if (origin) writeOrigin(parts, origin)
       return parts.save()
     },

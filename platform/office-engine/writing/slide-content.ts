@@ -6,7 +6,7 @@ import { paragraphsOf, readText, writeText } from './place-text.ts'
 import { planPage, VISUAL_KINDS } from './plan-page.ts'
 import type { Place, SlidePlaces, VisualKind } from './slide-places.ts'
 import type { VisualSetting } from './visual-setting.ts'
-import { readVisuals, writeVisual } from './visuals.ts'
+import { changeVisual, readVisuals, writeVisual } from './visuals.ts'
 
 /** The texts of a slide, as the agent would write them. */
 export function readTexts({ title, others }: SlidePlaces, origins: Origins): Page {
@@ -73,8 +73,8 @@ export function changeSlide(
   const content = { ...changes, ...(title && { title: readText(title.shape, setting.origins) }) }
   for (const { kind, place, isGiven } of shown) {
     if (!place) continue
-    if (isGiven) writeVisual(kind, content, place, places, setting)
-    else removeShape(place)
+    if (!isGiven) removeShape(place)
+    else if (!changeVisual(kind, content, place, setting)) writeVisual(kind, content, place, places, setting)
   }
   return true
 }

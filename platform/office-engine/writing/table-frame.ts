@@ -7,7 +7,23 @@ import { WritingError } from './writing-error.ts'
 
 /** The cells of a table, row by row. A cell that covers several stands in the first of them. */
 export function readTable(table: XmlElement): string[][] {
-  return rowsOf(table).map((row) => cellsOf(row).map((cell) => textOf(childOf(cell, 'txBody') ?? cell).trim()))
+  return rowsOf(table).map((row) => cellsOf(row).map(readCell))
+}
+
+/** Its lines, whether they are paragraphs or not. */
+export function readCell(cell: XmlElement): string {
+  const paragraphs = elementsOf(childOf(cell, 'txBody') ?? cell).filter(({ name }) => name === 'p')
+  const lines = paragraphs.map((paragraph) =>
+    elementsOf(paragraph)
+      .map((part) => (part.name === 'br' ? '\n' : textOf(part)))
+      .join(''),
+  )
+  return lines.join('\n').trim()
+}
+
+/** A dash before a number is no point. */
+export function shownInCell(text: string): string {
+  return text.replace(/^(\s*)-\s+/gm, '$1–\u00a0')
 }
 
 /** A table with the look of `sample`, which fits into the box. */
@@ -105,8 +121,7 @@ function writeCell(
   size: number | undefined,
   setting: Setting,
 ): void {
-  // A dash before a number is no point.
-  writeText(cell, text.replace(/^(\s*)-\s+/gm, '$1–\u00a0'), paragraphsOf(cell), setting.origins)
+  writeText(cell, shownInCell(text), paragraphsOf(cell), setting.origins)
   for (const paragraph of elementsOf(childOf(cell, 'txBody') ?? cell).filter(({ name }) => name === 'p')) {
     const known = childOf(paragraph, 'pPr')
     const usual = known?.attributes.algn
@@ -120,7 +135,7 @@ function writeCell(
   }
 }
 
-function checkedRows(given: readonly (readonly unknown[])[]): string[][] {
+export function checkedRows(given: readonly (readonly unknown[])[]): string[][] {
   const rows = given.filter((row) => row.length > 0)
   const length = Math.max(0, ...rows.map((row) => row.length))
   if (rows.length === 0) refuse('A table needs rows, each a list of its cells.')
@@ -149,11 +164,11 @@ function usualSize(sample: XmlElement): number {
   return Number.isFinite(size) ? size : USUAL_SIZE
 }
 
-function rowsOf(table: XmlElement): XmlElement[] {
+export function rowsOf(table: XmlElement): XmlElement[] {
   return elementsOf(table).filter(({ name }) => name === 'tr')
 }
 
-function cellsOf(row: XmlElement): XmlElement[] {
+export function cellsOf(row: XmlElement): XmlElement[] {
   return elementsOf(row).filter(({ name }) => name === 'tc')
 }
 

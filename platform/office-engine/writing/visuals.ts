@@ -1,10 +1,13 @@
 import type { EditableParts } from '@quillstead/office-package/editable-parts'
+import type { OfficeTarget } from '@quillstead/office-package/office-parts'
 import { childOf, descendants, elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
 import { tag } from '@quillstead/office-package/write-xml'
 import { readChart } from '../deck/chart-data.ts'
 import { EMU_PER_POINT } from '../deck/lay-paragraphs.ts'
 import { writeChart } from './chart-part.ts'
+import { changeValues } from './chart-values.ts'
 import { writeWorkbook } from './chart-workbook.ts'
+import { changeCells } from './changed-table.ts'
 import { chartFrom, checkedChart } from './checked-chart.ts'
 import type { Chart, Page } from './page.ts'
 import { writePicture } from './picture-shape.ts'
@@ -34,6 +37,12 @@ export function readVisuals({ visuals }: SlidePlaces, { parts, path, origins }: 
   }
 }
 
+/** Whether other values in the table or chart that stands there are enough. All else stays as somebody may have made it. */
+export function changeVisual(kind: VisualKind, page: Page, { shape }: Place, setting: VisualSetting): boolean {
+  if (kind === 'table') return changeCells(shape, page.table!, setting)
+  return kind === 'chart' && changeChart(page.chart!, shape, setting)
+}
+
 /** Puts what the page has of this kind into the frame of a place. */
 export function writeVisual(
   kind: VisualKind,
@@ -58,13 +67,29 @@ function tableFrame(rows: readonly (readonly string[])[], place: Place, room: Bo
   return frameOf(place, { ...place.box, height: heightOf(table) }, TABLE, table)
 }
 
-function chartOf(given: Chart, shape: XmlElement, { parts, path, origins }: VisualSetting): XmlElement {
+function changeChart(given: Chart, shape: XmlElement, { parts, path, origins, changedCharts }: VisualSetting): boolean {
+  const place = firstIn(shape, 'chart') && targetIn(shape, parts, path)
+  const content = place === undefined ? undefined : parts.parts.get(place)
+  if (place === undefined || !content || !changedCharts) return false
+  const part = parseXml(content)
+  const data = readChart(part, origins.colourOf)
+  const before = data && chartFrom(data)
+  const cells = before && changeValues(part, before, checkedChart(given))
+  if (!cells) return false
+  parts.write(place, part)
+  changedCharts.set(place, [...(changedCharts.get(place) ?? []), ...cells])
+  return true
+}
+
+function chartOf(given: Chart, shape: XmlElement, setting: VisualSetting): XmlElement {
+  const { parts, path, origins, changedCharts } = setting
   const chart = checkedChart(given)
   const known = firstIn(shape, 'chart')
   const [reference] = known ? referencesIn(known) : []
   const knownPath = reference && parts.targets(path).get(reference)?.path
   const place = knownPath ?? parts.freePath('ppt/charts/chart#.xml')
-  const workbook = [...parts.targets(place)].find(([, { type }]) => type === 'package')
+  const workbook = workbookOf(parts, place)
+  changedCharts?.delete(place)
   const workbookPath = workbook?.[1].path ?? parts.freePath('ppt/embeddings/Workbook#.xlsx')
   parts.write(workbookPath, writeWorkbook(chart), `${FORMAT}.spreadsheetml.sheet`)
   const workbookReference = workbook?.[0] ?? parts.refer(place, { path: workbookPath, type: 'package' })
@@ -73,6 +98,11 @@ function chartOf(given: Chart, shape: XmlElement, { parts, path, origins }: Visu
   parts.write(place, recolour(writeChart(chart, workbookReference), colour), `${FORMAT}.drawingml.chart+xml`)
   const id = knownPath ? reference : parts.refer(path, { path: place, type: 'chart' })
   return parseXml(tag('c:chart', { 'xmlns:c': CHART, 'xmlns:r': RELATIONS, 'r:id': id }))
+}
+
+/** The reference to the numbers of a chart, unless they lie in another file. */
+export function workbookOf(parts: EditableParts, chart: string): [string, OfficeTarget] | undefined {
+  return [...parts.targets(chart)].find(([, { type, isExternal }]) => type === 'package' && !isExternal)
 }
 
 const RELATIONS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'

@@ -58,10 +58,16 @@ async function changeDeck(request: Request<'change'>, program: string): Promise<
   const sources: EditableDeckSources = {
     ...(template !== undefined && { template: await readFile(template) }),
     pictures: new Map(await Promise.all(named)),
+    changeWorkbook: async (workbook, cells) => {
+      // Few presentations need it.
+      const { changeChartWorkbook } = await import('./chart-workbook.ts')
+      return changeChartWorkbook(workbook, cells)
+    },
   }
   const deck = openEditableDeck(await readFile(file), sources)
   if (isNew) for (const { id } of deck.pages()) deck.remove(id)
   const { changed, refused } = applyEdits(deck, edits)
+  await deck.calculate()
   const bytes = deck.save(origin)
   await replaceFile(output, bytes, { mode: 0o600 })
   const pages = deck.pages()

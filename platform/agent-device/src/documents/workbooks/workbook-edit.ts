@@ -5,7 +5,7 @@ import { areasOf } from '@quillstead/office-package/formulas'
 import { spliceXml } from '@quillstead/office-package/splice-xml'
 import { childOf, descendants, parseXml, textOf, type XmlElement, type XmlPlaces } from '@quillstead/office-package/xml'
 import { VALUE_MARK } from '../../attachments/formula-text.ts'
-import { readSheets, STYLES, WORKBOOK } from '../../attachments/sheet-text.ts'
+import { readSheets, type SheetRows, STYLES, WORKBOOK } from '../../attachments/sheet-text.ts'
 import { ToolFailure } from '../../tools/tool-failure.ts'
 import type { Written } from '../document-writer.ts'
 import type { Passage } from '../passage.ts'
@@ -23,11 +23,19 @@ import { looksLikeNumber, requireFits, type TypedValue, typedValue } from './typ
 
 /** Changes cells of a workbook that somebody else has saved, and the values that follow from them. */
 export async function editWorkbook(file: Uint8Array, passage: Passage): Promise<Written> {
+  const { bytes, remarks } = await changeCells(file, (sheets) => cellChanges(sheets, passage))
+  return { bytes, remarks }
+}
+
+export async function changeCells(
+  file: Uint8Array,
+  changesIn: (sheets: readonly SheetRows[]) => readonly CellChange[],
+): Promise<Written & { recalculated: readonly Recalculated[] }> {
   const document = openEditableParts(file)
   const collector = createCellCollector()
   const sheets = readSheets({ get: (path) => document.parts.get(path), targets: document.targets }, collector.visit)
   const names = sheets.map(({ name }) => name)
-  const changes = cellChanges(sheets, passage)
+  const changes = changesIn(sheets)
   if (changes.length === 0) throw new ToolFailure('No cell changes by this')
 
   const workbook = parseXml(document.parts.get(WORKBOOK)!)
@@ -86,7 +94,7 @@ export async function editWorkbook(file: Uint8Array, passage: Passage): Promise<
     ...tellResults(names, recalculated),
     ...tellOutside(names, document, cells, written),
   ]
-  return { bytes: document.save(), remarks }
+  return { bytes: document.save(), remarks, recalculated }
 }
 
 interface WrittenCell extends StoredCell {
