@@ -106,6 +106,20 @@ it('answers and documents lead to the files that they name, beside the conversat
   await hears(user, 'Written.')
 })
 
+it('what the agent has found opens its file at that line', async () => {
+  const { user, model } = await chat()
+  const { path: folder } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
+  const lines = Array.from({ length: 300 }, (_, index) => (index === 249 ? 'The slate is grey.' : `Line ${index}`))
+  await writeFile(path.join(folder, 'long.md'), lines.join('\n\n'))
+  model.play([call('search_files', { pattern: 'slate is grey' })], ['It is grey.'])
+  await say(user, 'Which colour is the slate?')
+  await hears(user, 'It is grey.')
+  await click(user, '01')
+  await click(user, 'long.md')
+  const shown = `document.querySelector('.cm-activeLine')?.textContent`
+  await vi.waitFor(async () => expect(await user.page.evaluate(shown)).toBe('The slate is grey.'))
+})
+
 it('the agent writes a skill, the user installs it beside the conversation, and the next message asks for it', async () => {
   const { user, model } = await chat()
   const files = [
