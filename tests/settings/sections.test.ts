@@ -28,7 +28,8 @@ async function faults(part = 'html'): Promise<string[]> {
 const SECTIONS: [place: number, control: string, opened: string, key: string][] = [
   [0, '.settings-account .setting-row button', '[role="dialog"]', 'Escape'],
   [1, '[role="combobox"]', '[role="listbox"]', 'Escape'],
-  [3, '.settings-privacy .quillstead-button', '[role="dialog"]', 'Enter'],
+  [3, '.kept-attachments__clear', '[role="dialog"]', 'Enter'],
+  [3, '.setting-row .quillstead-button--danger', '[role="dialog"]', 'Enter'],
   [4, '.device-permissions button', '.device-panel__permission', 'Tab'],
   [5, '.settings-browser .quillstead-button--danger', '[role="dialog"]', 'Enter'],
   [6, '[role="switch"]:enabled', '[aria-checked="false"]', 'Tab'],

@@ -81,6 +81,15 @@ test('finds a file by its content, and stores nothing again', async () => {
   await expect(importAll([attached('unknown')])).rejects.toThrow('Local attachment unknown is unavailable')
 })
 
+test('what the conversation holds needs no copy on this computer', async () => {
+  const contentRef = refTo(local('cleared', 'Gone'))
+  expect(await importAll([attached('cleared', { contentRef, name: 'letter.txt' }), attached('a')])).toEqual([
+    { content_ref: contentRef, display_name: 'letter.txt' },
+    { content_ref: refTo(a), display_name: 'a.txt' },
+  ])
+  expect(putContent).toHaveBeenCalledOnce()
+})
+
 test('brings files to the cloud where the agent needs them there, once', async () => {
   const uploadFile = vi.fn(async (_: File) => ({ file_id: 'uploaded' }))
   const bindContent = vi.fn<CloudFilePort['bindContent']>()

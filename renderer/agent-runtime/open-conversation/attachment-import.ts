@@ -28,6 +28,7 @@ export interface CloudFilePort {
 
 /** Gives the agent what the user attached. Repeated with the same key, it stores nothing twice. */
 export function localAttachmentImporter(ports: AttachmentImportPorts): AttachmentImporter {
+  const { cloudFiles } = ports
   return {
     async import(conversationId, attachments, idempotencyKey, cancellation) {
       requireNotCancelled(cancellation)
@@ -38,6 +39,11 @@ export function localAttachmentImporter(ports: AttachmentImportPorts): Attachmen
         requireNotCancelled(cancellation)
         const { artifactId, name, contentRef } = attachment
         const local = byId.get(artifactId) ?? (contentRef && findByContent(stored, contentRef))
+        if (!local && contentRef && !cloudFiles?.isNeeded(name, contentRef.media_type)) {
+          // The conversation has it, whatever was cleared here since.
+          references.push({ content_ref: contentRef, display_name: name })
+          continue
+        }
         if (!local) throw new Error(`Local attachment ${artifactId} is unavailable`)
         const key = `${idempotencyKey}:${index}:${local.id}`
         const content_ref = await importOne(ports, { conversationId, attachment, local, key, cancellation })

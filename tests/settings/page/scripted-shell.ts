@@ -4,6 +4,15 @@ const HOME = '/Users/mara'
 const report = { id: 'c0ffee00-1234-4abc-8def-0123456789ab', size_bytes: 48_200, eventCount: 1284, omissions: [] }
 const deviceStatus = { ready: true, process: { ready: true, pid: 1, runtimeInstanceId: 'sample', restartCount: 0 } }
 
+const KEPT_ATTACHMENTS = {
+  imageCount: 214,
+  imageBytes: 386 * 1024 ** 2,
+  otherCount: 58,
+  otherBytes: 91.4 * 1024 ** 2,
+  computerUseFrameCount: 1204,
+  computerUseFrameBytes: 1.2 * 1024 ** 3,
+}
+
 const ANSWERS: Partial<Record<string, (payload: Partial<Record<string, unknown>>) => unknown>> = {
   desktop_get_system_information: () => ({
     application: { name: 'Quillstead Desktop', version: '1.0.0' },
@@ -19,6 +28,8 @@ const ANSWERS: Partial<Record<string, (payload: Partial<Record<string, unknown>>
     screenRecording: { state: 'granted' },
     accessibility: { state: 'denied' },
   }),
+  local_attachment_list: () => ({ items: [], rootPath: `${HOME}/attachments`, summary: KEPT_ATTACHMENTS }),
+  local_attachment_clear: () => ({ deletedBytes: 0, remainingSummary: KEPT_ATTACHMENTS }),
   browser_use_get_status: () => ({ available: true }),
   agent_runtime_device_status: () => deviceStatus,
   agent_runtime_device_stop: () => ({ ready: false, process: { ...deviceStatus.process, pid: null } }),

@@ -108,6 +108,31 @@ test('clearing resets the preferences and nothing else, and not even those when 
   expect(localStorage.getItem('user_info')).toBe('ann')
 })
 
+test('what is kept of attachments is shown, and cleared kind by kind once the user has agreed', async () => {
+  const kept = { imageCount: 2, imageBytes: 2048, otherCount: 0, otherBytes: 0 }
+  const looks = { computerUseFrameCount: 1, computerUseFrameBytes: 1024 }
+  const { calls } = installDesktopBridge(({ command }) =>
+    command === 'local_attachment_list'
+      ? { items: [], summary: { ...kept, ...looks } }
+      : { deletedBytes: 2048, remainingSummary: { ...kept, ...looks, imageCount: 0, imageBytes: 0 } },
+  )
+  const section = await show(SettingsPrivacySection)
+  const rows = () => section.findAll('.kept-attachments li').map((row) => row.text())
+  const clearing = () => section.findAll('.kept-attachments li button')
+  expect(rows()).toEqual([
+    'Pictures you attached2.0 KBClear',
+    'Other files you attached0 BClear',
+    'Pictures of the screen1.0 KBClear',
+  ])
+  expect(clearing().map((button) => button.attributes('disabled'))).toEqual([undefined, '', undefined])
+  await clearing()[0]!.trigger('click')
+  expect(questions[0]!.content).toMatch('2 pictures are deleted')
+  expect(calls.map(({ command }) => command)).not.toContain('local_attachment_clear')
+  await questions[0]!.onOk?.(() => {})
+  expect(calls.at(-1)).toEqual({ command: 'local_attachment_clear', payload: { category: 'images' } })
+  expect(rows()[0]).toBe('Pictures you attached0 BClear')
+})
+
 test('keeping awake shows what really holds, and waits for the first answer', async () => {
   const first = Promise.withResolvers<object>()
   const { calls } = installDesktopBridge(({ command }) =>
