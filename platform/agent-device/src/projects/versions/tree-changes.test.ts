@@ -1,6 +1,10 @@
 import { createHash } from 'node:crypto'
 import { create, type MessageInitShape } from '@bufbuild/protobuf'
 import { WorkspaceTreeEntrySchema } from '@quillstead/agent-protocol/hosted_workspace'
+import {
+  type WorkspacePublicationRead,
+  WorkspacePublicationReadSchema,
+} from '@quillstead/agent-protocol/hosted_workspace_publication'
 import { hostedProjectCodec as codec } from '@quillstead/project-codec/codec'
 import { expect, test } from 'vitest'
 import { addBeside, setOver } from './tree-changes.ts'
@@ -23,6 +27,12 @@ function treeOf(files: string): Uint8Array {
     create(WorkspaceTreeEntrySchema, { relativePath, node: nodes.get(relativePath) }),
   )
   return codec.joinWorkspaceTree(entries.map(codec.encodeWorkspaceTreeEntry))
+}
+
+/** "d/" stands for the folder with all that lies in it. */
+function readOf(path: string): WorkspacePublicationRead {
+  const relativePath = path.replace(/\/$/, '')
+  return create(WorkspacePublicationReadSchema, { relativePath, subtree: relativePath !== path })
 }
 
 function filesOf(tree: Uint8Array): string[] {
@@ -52,6 +62,29 @@ test.each([
 ])('beside members, the agent keeps its own: %s', async (_, base, newest, own, expected) => {
   const tree = await addBeside(treeOf(newest), treeOf(base), treeOf(own))
   expect(filesOf(tree!).toSorted()).toEqual(expected.split(', ').toSorted())
+})
+
+test.each([
+  ['what members have done elsewhere stays', 'a=1, b=1, c=1', 'a=1, b=2, c=1, d=2', 'a=3, b=1', [], 'a=3, b=2, d=2'],
+  ['both have put files into the same new folder', '', 'd/a=1', 'd/b=2', [], 'd/a=1, d/b=2'],
+  ['both have changed a file', 'a=1, b=1', 'a=2, b=1', 'a=3, b=1', [], null],
+  ['both have added a file', '', 'a=1', 'a=2', [], null],
+  ['a file that is gone was changed', 'a=1, b=1', 'b=1', 'a=2, b=1', [], null],
+  ['a file that was changed is removed', 'a=1, b=1', 'a=2, b=1', 'b=1', [], null],
+  ['what it depends on was changed', 'a=1, b=1', 'a=1, b=2', 'a=2, b=1', ['b'], null],
+  [
+    'something was added to a folder that it depends on',
+    'a=1, d/b=1',
+    'a=1, d/b=1, d/e/c=1',
+    'a=2, d/b=1',
+    ['d/'],
+    null,
+  ],
+  ['a folder itself is all that it depends on', 'a=1, d/b=1', 'a=1, d/b=2', 'a=2, d/b=1', ['d'], 'a=2, d/b=2'],
+])('over a newer version, a member changes nothing of others: %s', async (_, base, newest, own, reads, expected) => {
+  const work = { base: treeOf(base), candidate: treeOf(own), reads: reads.map(readOf) }
+  const tree = await setOver(treeOf(newest), work)
+  expect(tree && filesOf(tree).toSorted()).toEqual(expected && expected.split(', ').toSorted())
 })
 
 test('a change that would leave a file without its folder is none', async () => {
