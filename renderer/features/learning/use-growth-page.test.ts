@@ -173,3 +173,29 @@ test('settings are saved with at least half an hour of quiet, and stay as edited
   expect([form.error.value !== '', form.settings.value?.preferred_local_minute]).toEqual([true, 425])
   expect(profileUpdated).not.toHaveBeenCalled()
 })
+
+test('what can’t be saved is marked with what it takes until it is right, and nothing is sent before', async () => {
+  const listener = { profileUpdated: vi.fn(), requested: vi.fn() }
+  const form = inPage(() => useGrowthSettings(port, DEFAULT_AGENT_ID, listener))
+  await vi.advanceTimersByTimeAsync(0)
+  form.change({ timezone: 'Atlantis', min_source_runs: 0, max_jobs_per_day: 25, quiet_period_seconds: 7200 })
+  form.change({ max_wait_seconds: 3600 })
+  expect(form.faults.value).toEqual({})
+
+  await form.save()
+  expect(Object.keys(form.faults.value).toSorted()).toEqual([
+    'max_jobs_per_day',
+    'max_wait_seconds',
+    'min_source_runs',
+    'timezone',
+  ])
+  expect(saveGrowthProfile).not.toHaveBeenCalled()
+
+  // One field can be right because of another.
+  form.change({ quiet_period_seconds: 3600, min_source_runs: 1 })
+  expect(Object.keys(form.faults.value).toSorted()).toEqual(['max_jobs_per_day', 'timezone'])
+  form.change({ timezone: 'UTC', max_jobs_per_day: 24 })
+  saveGrowthProfile.mockImplementation(async (_agent, _revision, saved) => ({ ...profile, settings: saved }))
+  await form.save()
+  expect([form.error.value, listener.profileUpdated.mock.calls.length]).toEqual(['', 1])
+})

@@ -7,6 +7,7 @@ import type {
 } from '@quillstead/growth/growth-profile'
 import { computed, onMounted, ref, shallowRef } from 'vue'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
+import { faultsOf, type GrowthFaults } from './growth-limits.ts'
 import type { GrowthPort } from './growth-port.ts'
 import { growthText } from './growth-texts.ts'
 
@@ -28,7 +29,7 @@ export function useGrowthSettings(port: GrowthPort, agentId: string, listener: G
   const notice = ref('')
   /** Whether these are about the button below the form. */
   const isAboutSaving = ref(false)
-  const isZoneFaulty = ref(false)
+  const faults = shallowRef<GrowthFaults>({})
 
   const timeText = computed(() => {
     const minute = settings.value?.preferred_local_minute ?? 0
@@ -45,8 +46,12 @@ export function useGrowthSettings(port: GrowthPort, agentId: string, listener: G
   }
 
   function change(part: Partial<GrowthSettings>): void {
-    if (part.timezone !== undefined) isZoneFaulty.value = false
-    if (settings.value) settings.value = { ...settings.value, ...part }
+    if (!settings.value) return
+    settings.value = { ...settings.value, ...part }
+    // A field is marked when it is saved, and no longer than it is wrong.
+    const left = faultsOf(settings.value)
+    const marked = Object.keys(faults.value) as (keyof GrowthFaults)[]
+    faults.value = Object.fromEntries(marked.filter((field) => left[field]).map((field) => [field, left[field]]))
   }
 
   function changeTime(text: string): void {
@@ -77,14 +82,15 @@ export function useGrowthSettings(port: GrowthPort, agentId: string, listener: G
     if (!profile.value || !settings.value || saving.value || !isModelValid.value) return
     isAboutSaving.value = true
     error.value = notice.value = ''
-    isZoneFaulty.value = !isTimeZone(settings.value.timezone)
-    if (isZoneFaulty.value) {
-      error.value = growthText('settings.timezoneUnknown')
+    const wanted = floored(settings.value)
+    faults.value = faultsOf(wanted)
+    if (Object.keys(faults.value).length > 0) {
+      error.value = growthText('settings.faulty')
       return
     }
     saving.value = true
     try {
-      const saved = await port.saveGrowthProfile(agentId, profile.value.revision, floored(settings.value))
+      const saved = await port.saveGrowthProfile(agentId, profile.value.revision, wanted)
       show(saved)
       notice.value = growthText('settings.saved')
       listener.profileUpdated(saved)
@@ -125,9 +131,9 @@ export function useGrowthSettings(port: GrowthPort, agentId: string, listener: G
     changeTime,
     chooseMode,
     error,
+    faults,
     isAboutSaving,
     isModelValid,
-    isZoneFaulty,
     load,
     loading,
     models,
@@ -139,15 +145,6 @@ export function useGrowthSettings(port: GrowthPort, agentId: string, listener: G
     saving,
     settings,
     timeText,
-  }
-}
-
-function isTimeZone(name: string): boolean {
-  try {
-    new Intl.DateTimeFormat('en', { timeZone: name })
-    return true
-  } catch {
-    return false
   }
 }
 

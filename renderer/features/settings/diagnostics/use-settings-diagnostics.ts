@@ -5,12 +5,15 @@ import { downloadPreviewContent } from '../../../artifacts/files/content-downloa
 import { useWorkspaceList } from '../../../agent-runtime/workspaces/use-workspace-list.ts'
 import { invokeDesktopCommand } from '../../../shell/bridge/desktop-bridge.ts'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
+import type { AppPreferencesStore } from '../../../shell/state/app-preferences.ts'
+import { useApplicationServices } from '../../../shell/state/application-services.ts'
 import { useDesktopSettings } from '../../../shell/state/desktop-settings.ts'
 import { copyTextToClipboard } from '../../../shell/support/clipboard.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import { addWorkspace } from '../../../agent-runtime/workspaces/adding-workspace.ts'
 import { openWorkspaceDirectory } from '../../../workspace-files/desktop-workspace-client.ts'
 import { rememberedWorkspace } from '../../../workspace-files/remembered-workspace.ts'
+import { restorePreferences } from '../general/clear-local-data.ts'
 import { readSystemInformation } from '../system-information.ts'
 import { tellFailure } from '../tell-failure.ts'
 import { buildDiagnosticsSummary, localServicesOf, type RuntimeStatus } from './diagnostics-summary.ts'
@@ -19,6 +22,7 @@ const source = 'SettingsDiagnosticsSection'
 
 /** How this computer, the agent's device and the workspaces are doing, and what the user can do about it. */
 export function useSettingsDiagnostics() {
+  const { shellPreferences } = useApplicationServices()
   const { information, ...environment } = useEnvironment()
   const { status, ...runtime } = useRuntimeServices()
   const { workspaces, ...folders } = useWorkspaceFolders()
@@ -44,7 +48,7 @@ export function useSettingsDiagnostics() {
     folders: { ...folders, workspaces },
     exportSummary,
     refreshAll,
-    resetPreferences,
+    resetPreferences: () => resetPreferences(shellPreferences),
   }
 }
 
@@ -165,11 +169,9 @@ function useWorkspaceFolders() {
   return { workspaces, isLoading, hasFailed, refresh: reload, add, open }
 }
 
-function resetPreferences() {
-  const settings = useDesktopSettings()
-  settings.saveGeneralSettings({ ...settings.defaultGeneralSettings })
-  settings.saveBrowserSettings({ ...settings.defaultBrowserSettings })
+/** The folder of the last conversation is forgotten too: the next one begins as the first did. */
+function resetPreferences(shellPreferences: AppPreferencesStore) {
+  restorePreferences({ settings: useDesktopSettings(), shellPreferences })
   rememberedWorkspace.forget()
-  settings.clearLegacySettings()
   clientFeedback.success(translate('desktop.settings.diagnostics.clientData.resetSuccess'), { source })
 }

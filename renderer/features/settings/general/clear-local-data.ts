@@ -4,21 +4,29 @@ import { createDefaultExperienceSettings, type ExperienceSettings } from '../../
 import { clearTelemetryQueue } from '../../../shell/telemetry/telemetry.ts'
 import { forgetRecentWebsites } from '../../../workbench-surfaces/browsing/recent-websites.ts'
 
-export interface LocalDataOwners {
+export interface PreferenceOwners {
   settings: ReturnType<typeof useDesktopSettings>
   shellPreferences: Pick<AppPreferencesStore, 'save'>
+}
+
+export interface LocalDataOwners extends PreferenceOwners {
   /** Shows and stores them. */
   applyPrivacy(privacy: ExperienceSettings['privacy']): void
 }
 
 /** What the browser has kept, and how the user has set things. When the browser fails, the rest stays as it is. */
-export async function clearLocalData({ settings, shellPreferences, applyPrivacy }: LocalDataOwners): Promise<void> {
-  if (settings.isDesktopEnvironment()) await settings.clearBrowserData()
+export async function clearLocalData({ applyPrivacy, ...owners }: LocalDataOwners): Promise<void> {
+  if (owners.settings.isDesktopEnvironment()) await owners.settings.clearBrowserData()
   forgetRecentWebsites()
+  restorePreferences(owners)
+  applyPrivacy(createDefaultExperienceSettings().privacy)
+  clearTelemetryQueue()
+}
+
+/** How the application looks, what it opens with, and its browser, as they were on the first day. */
+export function restorePreferences({ settings, shellPreferences }: PreferenceOwners): void {
   settings.clearLegacySettings()
   settings.saveGeneralSettings({ ...settings.defaultGeneralSettings })
   settings.saveBrowserSettings({ ...settings.defaultBrowserSettings })
   shellPreferences.save({ ...DEFAULT_APP_PREFERENCES })
-  applyPrivacy(createDefaultExperienceSettings().privacy)
-  clearTelemetryQueue()
 }

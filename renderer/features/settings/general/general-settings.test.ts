@@ -1,6 +1,7 @@
 import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
+import { createPinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { defineComponent, h, type Component } from 'vue'
+import { type App, defineComponent, h, type Component } from 'vue'
 import { installDesktopBridge } from '../../../shell/bridge/desktop-bridge.fixture.ts'
 import { clientFeedback, type ClientConfirmRequest } from '../../../shell/feedback/client-feedback.ts'
 import QuillsteadSwitch from '../../../shell/kit/QuillsteadSwitch.vue'
@@ -15,6 +16,7 @@ import {
   rememberBrowserSessionWebsites,
 } from '../../../workbench-surfaces/browsing/recent-websites.ts'
 import SettingsBrowserSection from '../browser/SettingsBrowserSection.vue'
+import { useSettingsDiagnostics } from '../diagnostics/use-settings-diagnostics.ts'
 import SettingsAdvancedSection from './SettingsAdvancedSection.vue'
 import SettingsGeneralSection from './SettingsGeneralSection.vue'
 import SettingsPrivacySection from './SettingsPrivacySection.vue'
@@ -47,8 +49,10 @@ afterEach(() => void vi.restoreAllMocks())
 
 async function show(section: Component): Promise<VueWrapper> {
   const plugin = {
-    install: (app: Parameters<typeof provideApplicationServices>[0]) =>
-      provideApplicationServices(app, { shellPreferences: preferences } as ApplicationServices),
+    install: (app: App) => {
+      app.use(createPinia())
+      provideApplicationServices(app, { shellPreferences: preferences } as ApplicationServices)
+    },
   }
   const wrapper = mount(
     defineComponent(() => () => h(section)),
@@ -131,6 +135,27 @@ test('what is kept of attachments is shown, and cleared kind by kind once the us
   await questions[0]!.onOk?.(() => {})
   expect(calls.at(-1)).toEqual({ command: 'local_attachment_clear', payload: { category: 'images' } })
   expect(rows()[0]).toBe('Pictures you attached0 BClear')
+})
+
+test('the defaults bring back how everything looked, and leave what was written down alone', async () => {
+  installDesktopBridge(() => [])
+  let restore = () => {}
+  await show(
+    defineComponent(() => {
+      restore = useSettingsDiagnostics().resetPreferences
+      return () => null
+    }),
+  )
+  const seen = vi.fn()
+  const stop = preferences.subscribe(seen)
+  preferences.save({ ...preferences.load(), theme: 'night', sidebar: 'compact' })
+  settings.saveGeneralSettings({ startupTarget: 'last_session' })
+  localStorage.setItem('user_info', 'ann')
+  restore()
+  stop()
+  expect(seen).toHaveBeenLastCalledWith({ schemaVersion: 1, theme: 'paper', sidebar: 'auto' })
+  expect(settings.loadGeneralSettings()).toEqual(settings.defaultGeneralSettings)
+  expect(localStorage.getItem('user_info')).toBe('ann')
 })
 
 test('keeping awake shows what really holds, and waits for the first answer', async () => {
