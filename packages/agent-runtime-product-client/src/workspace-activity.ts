@@ -1,4 +1,4 @@
-import { isJsonObject, type Untested } from '@quillstead/types/json-object'
+import { membersOrNone } from '@quillstead/types/json-object'
 import type { WorkspaceActivity, WorkspaceActivityPage } from '@quillstead/types/workspace-activity'
 import { DECIMAL_U64_PATTERN, MAX_U64 } from './scalars.ts'
 
@@ -25,11 +25,6 @@ export function validateWorkspaceActivity(reply: unknown, workspaceIds: readonly
   const outcomes = entries.map((entry) => entry.latest_unread_outcome)
   if (!outcomes.every((outcome) => outcome == null || OUTCOMES.has(outcome))) throw invalidOutcome()
   return reply as WorkspaceActivityPage
-}
-
-/** Whatever comes from outside has members, or none. */
-function membersOrNone<Type>(value: unknown): Untested<Type> {
-  return isJsonObject(value) ? value : {}
 }
 
 function isCounter(value: unknown): boolean {

@@ -12,3 +12,8 @@ export function ownMember<Value>(object: Readonly<Record<string, Value>> | undef
 
 /** What is said to be of a type, but comes from outside: its members are known by name, and tested one by one. */
 export type Untested<Type> = { readonly [Member in keyof Type]?: unknown }
+
+/** Whatever comes from outside has members, or none. */
+export function membersOrNone<Type>(value: unknown): Untested<Type> {
+  return isJsonObject(value) ? value : {}
+}

@@ -1,4 +1,11 @@
+import {
+  StandingGoalOrigin,
+  type StandingGoalResponse,
+  StandingGoalRiskClass,
+  StandingGoalStatus,
+} from '@quillstead/agent-protocol/standing_goal'
 import { ifSet, withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
+import type { Untested } from '@quillstead/types/json-object'
 import { translate } from '../../shell/text/translate.ts'
 import type { InvokeCommand } from '../port/device-commands.ts'
 import { failureCodeOf } from '../port/errors.ts'
@@ -75,7 +82,7 @@ export function createStandingGoalOperations({ invoke, runtime }: StandingGoalDe
     await runtime.ensureControlPlaneReadyForRead(`standing_goal_product:${operation}`)
   }
 
-  const goalIn = async (answer: Promise<{ goal?: unknown }>) => decodeStandingGoal((await answer).goal)
+  const goalIn = async (answer: Promise<Untested<StandingGoalResponse>>) => decodeStandingGoal((await answer).goal)
 
   async function list(conversationId: string): Promise<StandingGoal[]> {
     await ensureReady('list')
@@ -133,7 +140,12 @@ export function createStandingGoalOperations({ invoke, runtime }: StandingGoalDe
       const { goalId, conversationId, targetAgentId, successCriteria } = draft
       const edit = { ...draft, successCriteria: successCriteria?.length ? successCriteria : undefined }
       const definition = defineGoal(edit, { ...newGoal(), conversationId, targetAgentId })
-      const request = { goalId: requiredText(goalId, 'goalId'), origin: 1 as const, definition, activate: false }
+      const request = {
+        goalId: requiredText(goalId, 'goalId'),
+        origin: StandingGoalOrigin.USER,
+        definition,
+        activate: false,
+      }
       try {
         return await goalIn(invoke('agent_runtime_standing_goal_create', { request }))
       } catch (error) {
@@ -181,7 +193,11 @@ export function createStandingGoalOperations({ invoke, runtime }: StandingGoalDe
   }
 }
 
-const STATUS_CODES = { active: 2, paused: 3, cancelled: 6 } as const
+const STATUS_CODES = {
+  active: StandingGoalStatus.ACTIVE,
+  paused: StandingGoalStatus.PAUSED,
+  cancelled: StandingGoalStatus.CANCELLED,
+}
 const CONFLICT: ReadonlySet<string> = new Set(['RUNTIME_CONFLICT', 'CONFLICT'])
 const NOT_FOUND: ReadonlySet<string> = new Set(['RUNTIME_NOT_FOUND', 'NOT_FOUND'])
 const MAX_TITLE_CHARACTERS = 120
@@ -224,7 +240,7 @@ function defineGoal({ objective, title, ...edit }: StandingGoalEdit, current: De
     objective: new TextEncoder().encode(words),
     constraints: [...(edit.constraints ?? current.constraints)],
     completion: {
-      riskClass: riskClass === 'high_risk' ? 2 : 1,
+      riskClass: riskClass === 'high_risk' ? StandingGoalRiskClass.HIGH_RISK : StandingGoalRiskClass.STANDARD,
       successCriteria: [...completion.successCriteria],
       evidenceRequirements: [...completion.evidenceRequirements],
       failureConditions: [...completion.failureConditions],

@@ -1,5 +1,7 @@
+import { type WordOf, wordOf } from '@quillstead/agent-protocol/enum-words'
+import * as device from '@quillstead/agent-protocol/standing_goal'
 import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
-import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { isJsonObject, type JsonObject, membersOrNone, type Untested } from '@quillstead/types/json-object'
 
 /** What the agent pursues for a conversation over as many runs as it takes. Times are in milliseconds. */
 export interface StandingGoal {
@@ -34,7 +36,7 @@ export interface StandingGoalCompletion {
   minimumEvidenceItems: number
 }
 
-export type StandingGoalRiskClass = (typeof RISK_CLASSES)[number]
+export type StandingGoalRiskClass = WordOf<typeof device.StandingGoalRiskClass>
 
 /** A limit that is larger than any exact number is the largest one. */
 export interface StandingGoalBudget {
@@ -45,10 +47,10 @@ export interface StandingGoalBudget {
   maxConsecutiveFailures: number
 }
 
-export type StandingGoalStatus = (typeof GOAL_STATUSES)[number]
+export type StandingGoalStatus = WordOf<typeof device.StandingGoalStatus>
 
 export interface StandingGoalProgress {
-  phase: (typeof PHASES)[number]
+  phase: WordOf<typeof device.StandingGoalPhase>
   runNumber: number
   phaseStartedAtMs: number
   /** The device couldn't judge how far the agent has come, and tries again. */
@@ -72,7 +74,7 @@ export interface StandingGoalEvaluationRetry {
 export interface StandingGoalPursuit {
   id: string
   revision: number
-  status: (typeof PURSUIT_STATUSES)[number]
+  status: WordOf<typeof device.StandingGoalPursuitStatus>
   activeRunId?: string
   usage: StandingGoalBudgetUsage
   wait?: StandingGoalWait
@@ -91,7 +93,7 @@ export interface StandingGoalBudgetUsage {
 }
 
 export interface StandingGoalWait {
-  kind: (typeof WAIT_KINDS)[number]
+  kind: WordOf<typeof device.StandingGoalWaitKind>
   correlationKey: string
   reason: string
   resumeNotBeforeMs?: number
@@ -101,7 +103,7 @@ export interface StandingGoalWait {
 export interface StandingGoalEvaluation {
   id: string
   runId?: string
-  verdict: (typeof VERDICTS)[number]
+  verdict: WordOf<typeof device.StandingGoalVerdict>
   evidenceCount: number
   summary: string
   /** A rule has judged, and no model. */
@@ -114,29 +116,30 @@ export function isUnfinishedGoal({ status }: Pick<StandingGoal, 'status'>): bool
 }
 
 /** Reads what the device says of a goal, and fails where that can't be one. */
-export function decodeStandingGoal(message: unknown): StandingGoal {
-  if (!isJsonObject(message)) throw new Error('Standing Goal response is missing Goal state')
+export function decodeStandingGoal(goal: unknown): StandingGoal {
+  if (!isJsonObject(goal)) throw new Error('Standing Goal response is missing Goal state')
+  const message: Untested<device.StandingGoal> = goal
   const { pursuit, latestEvaluation } = message
   return withoutAbsent<StandingGoal>({
     id: requiredText(message.goalId, 'goalId'),
     revision: wholeNumber(message.revision),
     ownerPrincipalId: requiredText(message.ownerPrincipalId, 'ownerPrincipalId'),
-    origin: wholeNumber(message.origin) === 2 ? 'agent' : 'user',
+    origin: wholeNumber(message.origin) === device.StandingGoalOrigin.AGENT ? 'agent' : 'user',
     creatorAgentId: optionalText(message.creatorAgentId),
     targetAgentId: requiredText(message.targetAgentId, 'targetAgentId'),
     conversationId: requiredText(message.conversationId, 'conversationId'),
     title: requiredText(message.title, 'title'),
     objective: new TextDecoder('utf-8', { fatal: true }).decode(bytesOf(message.objective)),
     constraints: textList(message.constraints),
-    completion: decodeCompletion(membersOf(message.completion)),
-    budget: decodeBudget(membersOf(message.budget)),
-    status: word(GOAL_STATUSES, message.status, 'status'),
-    progress: decodeProgress(membersOf(message.progress)),
+    completion: decodeCompletion(membersOrNone(message.completion)),
+    budget: decodeBudget(membersOrNone(message.budget)),
+    status: word(device.StandingGoalStatus, message.status, 'status'),
+    progress: decodeProgress(membersOrNone(message.progress)),
     pursuit: isJsonObject(pursuit) ? decodePursuit(pursuit) : undefined,
     latestEvaluation: isJsonObject(latestEvaluation) ? decodeEvaluation(latestEvaluation) : undefined,
     createdAtMs: wholeNumber(message.createdAtUnixMs),
     updatedAtMs: wholeNumber(message.updatedAtUnixMs),
-    raw: message,
+    raw: goal,
   })
 }
 
@@ -147,33 +150,9 @@ export function requiredText(value: unknown, field: string): string {
   return text
 }
 
-/** The protocol numbers them from 1, in this order. */
-const RISK_CLASSES = ['standard', 'high_risk'] as const
-const GOAL_STATUSES = ['draft', 'active', 'paused', 'achieved', 'failed', 'cancelled'] as const
-const PURSUIT_STATUSES = ['pending', 'running', 'waiting', 'paused', 'achieved', 'failed', 'cancelled'] as const
-const PHASES = [
-  'ready',
-  'continuing',
-  'executing',
-  'evaluating',
-  'waiting',
-  'paused',
-  'achieved',
-  'failed',
-  'cancelled',
-] as const
-const WAIT_KINDS = [
-  'user_input',
-  'approval',
-  'external_dependency',
-  'retry_backoff',
-  'completion_confirmation',
-] as const
-const VERDICTS = ['continue', 'waiting', 'achieved', 'failed'] as const
-
-function decodeCompletion(completion: JsonObject): StandingGoalCompletion {
+function decodeCompletion(completion: Untested<device.StandingGoalCompletion>): StandingGoalCompletion {
   return {
-    riskClass: word(RISK_CLASSES, completion.riskClass, 'risk class'),
+    riskClass: word(device.StandingGoalRiskClass, completion.riskClass, 'risk class'),
     successCriteria: textList(completion.successCriteria),
     evidenceRequirements: textList(completion.evidenceRequirements),
     failureConditions: textList(completion.failureConditions),
@@ -181,7 +160,7 @@ function decodeCompletion(completion: JsonObject): StandingGoalCompletion {
   }
 }
 
-function decodeBudget(budget: JsonObject): StandingGoalBudget {
+function decodeBudget(budget: Untested<device.StandingGoalBudget>): StandingGoalBudget {
   return {
     maxRuns: wholeNumber(budget.maxRuns),
     maxElapsedMillis: clampedNumber(budget.maxElapsedMillis),
@@ -196,16 +175,16 @@ function decodeProgress({
   runNumber,
   phaseStartedAtUnixMs,
   evaluationRetry: retry,
-}: JsonObject): StandingGoalProgress {
+}: Untested<device.StandingGoalProgress>): StandingGoalProgress {
   return withoutAbsent<StandingGoalProgress>({
-    phase: word(PHASES, phase, 'progress phase'),
+    phase: word(device.StandingGoalPhase, phase, 'progress phase'),
     runNumber: wholeNumber(runNumber),
     phaseStartedAtMs: wholeNumber(phaseStartedAtUnixMs),
     evaluationRetry: isJsonObject(retry) ? decodeEvaluationRetry(retry) : undefined,
   })
 }
 
-function decodeEvaluationRetry(retry: JsonObject): StandingGoalEvaluationRetry {
+function decodeEvaluationRetry(retry: Untested<device.StandingGoalEvaluationRetry>): StandingGoalEvaluationRetry {
   return withoutAbsent<StandingGoalEvaluationRetry>({
     stage: requiredText(retry.stage, 'evaluationRetry.stage'),
     recoveryRunId: optionalText(retry.recoveryRunId),
@@ -220,19 +199,19 @@ function decodeEvaluationRetry(retry: JsonObject): StandingGoalEvaluationRetry {
   })
 }
 
-function decodePursuit(pursuit: JsonObject): StandingGoalPursuit {
-  const { runs, elapsedMillis, modelTokens, toolInvocations, consecutiveFailures } = membersOf(pursuit.budgetUsage)
+function decodePursuit(pursuit: Untested<device.StandingGoalPursuit>): StandingGoalPursuit {
+  const usage = membersOrNone<device.StandingGoalBudgetUsage>(pursuit.budgetUsage)
   return withoutAbsent<StandingGoalPursuit>({
     id: requiredText(pursuit.pursuitId, 'pursuitId'),
     revision: wholeNumber(pursuit.revision),
-    status: word(PURSUIT_STATUSES, pursuit.status, 'Pursuit status'),
+    status: word(device.StandingGoalPursuitStatus, pursuit.status, 'Pursuit status'),
     activeRunId: optionalText(pursuit.activeRunId),
     usage: {
-      runs: wholeNumber(runs),
-      elapsedMillis: wholeNumber(elapsedMillis),
-      modelTokens: wholeNumber(modelTokens),
-      toolInvocations: wholeNumber(toolInvocations),
-      consecutiveFailures: wholeNumber(consecutiveFailures),
+      runs: wholeNumber(usage.runs),
+      elapsedMillis: wholeNumber(usage.elapsedMillis),
+      modelTokens: wholeNumber(usage.modelTokens),
+      toolInvocations: wholeNumber(usage.toolInvocations),
+      consecutiveFailures: wholeNumber(usage.consecutiveFailures),
     },
     wait: isJsonObject(pursuit.waitBarrier) ? decodeWait(pursuit.waitBarrier) : undefined,
     continuationDueAtMs: optionalNumber(pursuit.continuationDueAtUnixMs),
@@ -242,9 +221,9 @@ function decodePursuit(pursuit: JsonObject): StandingGoalPursuit {
   })
 }
 
-function decodeWait(wait: JsonObject): StandingGoalWait {
+function decodeWait(wait: Untested<device.StandingGoalWaitBarrier>): StandingGoalWait {
   return withoutAbsent<StandingGoalWait>({
-    kind: word(WAIT_KINDS, wait.kind, 'wait kind'),
+    kind: word(device.StandingGoalWaitKind, wait.kind, 'wait kind'),
     correlationKey: requiredText(wait.correlationKey, 'correlationKey'),
     reason: requiredText(wait.reason, 'reason'),
     resumeNotBeforeMs: optionalNumber(wait.resumeNotBeforeUnixMs),
@@ -252,11 +231,11 @@ function decodeWait(wait: JsonObject): StandingGoalWait {
   })
 }
 
-function decodeEvaluation(evaluation: JsonObject): StandingGoalEvaluation {
+function decodeEvaluation(evaluation: Untested<device.StandingGoalEvaluation>): StandingGoalEvaluation {
   return withoutAbsent<StandingGoalEvaluation>({
     id: requiredText(evaluation.evaluationId, 'evaluationId'),
     runId: optionalText(evaluation.runId),
-    verdict: word(VERDICTS, evaluation.verdict, 'verdict'),
+    verdict: word(device.StandingGoalVerdict, evaluation.verdict, 'verdict'),
     evidenceCount: wholeNumber(evaluation.evidenceCount),
     summary: typeof evaluation.summary === 'string' ? evaluation.summary : '',
     deterministic: evaluation.deterministic === true,
@@ -264,8 +243,8 @@ function decodeEvaluation(evaluation: JsonObject): StandingGoalEvaluation {
   })
 }
 
-function word<Word extends string>(words: readonly Word[], value: unknown, what: string): Word {
-  return words[Number(value) - 1] ?? refuse(`Standing Goal ${what} is invalid`)
+function word<Enumeration extends object>(enumeration: Enumeration, value: unknown, what: string): WordOf<Enumeration> {
+  return wordOf(enumeration, Number(value)) ?? refuse(`Standing Goal ${what} is invalid`)
 }
 
 /** Comes as a number, a 64-bit integer or in digits. */
@@ -304,10 +283,6 @@ function textList(value: unknown): string[] {
 function bytesOf(value: unknown): Uint8Array<ArrayBuffer> {
   const bytes = isJsonObject(value) && !(value instanceof Uint8Array) ? value.data : value
   return Uint8Array.from(bytes instanceof Uint8Array || Array.isArray(bytes) ? (bytes as Iterable<number>) : [])
-}
-
-function membersOf(value: unknown): JsonObject {
-  return isJsonObject(value) ? value : {}
 }
 
 function refuse(message: string): never {

@@ -1,3 +1,4 @@
+import { McpAuthorizationKind, McpOrigin } from '@quillstead/agent-protocol/local_runtime'
 import { trimmedText } from '@quillstead/types/untested-values'
 import { textsOf } from './mcp-records.ts'
 
@@ -33,9 +34,11 @@ export interface McpOwnership {
   readonly connection_id?: string
 }
 
-const CUSTOM = 1
-const ORIGINS: Partial<Record<string, number>> = { plugin: 2, mcp: 3 }
-const AUTHORIZATION_KINDS: Partial<Record<string, number>> = { oauth: 2, bearer: 3 }
+const ORIGINS: Partial<Record<string, McpOrigin>> = { plugin: McpOrigin.PLUGIN, mcp: McpOrigin.CATALOG }
+const AUTHORIZATION_KINDS: Partial<Record<string, McpAuthorizationKind>> = {
+  oauth: McpAuthorizationKind.OAUTH,
+  bearer: McpAuthorizationKind.BEARER,
+}
 
 /** What the device is asked to make. */
 export function createRequestOf(name: string, config: McpServerConfig) {
@@ -46,10 +49,11 @@ export function createRequestOf(name: string, config: McpServerConfig) {
   return {
     name: name.trim(),
     transport,
-    authorizationKind: AUTHORIZATION_KINDS[trimmedText(config.authType || config.auth).toLowerCase()] ?? 1,
+    authorizationKind:
+      AUTHORIZATION_KINDS[trimmedText(config.authType || config.auth).toLowerCase()] ?? McpAuthorizationKind.NONE,
     ...owner,
     enabled: config.enabled !== false,
-    toolFilterConfigured: include !== undefined || owner.origin === CUSTOM,
+    toolFilterConfigured: include !== undefined || owner.origin === McpOrigin.CUSTOM,
     enabledTools: sortedNames(include ?? []),
     ...(credentials && { credentials }),
   }
@@ -90,7 +94,7 @@ function ownerOf(ownership: McpOwnership = {}) {
   const ownerId = trimmedText(ownership.owner_id) || trimmedText(ownership.ownerId)
   const { manifest_version, manifestVersion, owner_version, ownerVersion: version } = ownership
   const ownerVersion = [manifest_version, manifestVersion, owner_version, version].map(trimmedText).find(Boolean) ?? ''
-  if (!ownerType && !ownerId && !ownerVersion) return { origin: CUSTOM, ownerType, ownerId, ownerVersion }
+  if (!ownerType && !ownerId && !ownerVersion) return { origin: McpOrigin.CUSTOM, ownerType, ownerId, ownerVersion }
   if (!ownerId || !ownerVersion) throw new Error('Quillstead MCP ownership requires owner_id and manifest_version')
   const origin = ORIGINS[ownerType]
   if (!origin) throw new Error(`Unsupported Quillstead MCP owner type: ${ownerType || '(empty)'}`)

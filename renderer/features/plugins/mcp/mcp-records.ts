@@ -1,4 +1,6 @@
-import { isJsonObject } from '@quillstead/types/json-object'
+import { type WordOf, wordOf } from '@quillstead/agent-protocol/enum-words'
+import * as device from '@quillstead/agent-protocol/local_runtime'
+import { isJsonObject, membersOrNone, type Untested } from '@quillstead/types/json-object'
 import { trimmedText } from '@quillstead/types/untested-values'
 
 /** A tool server that the agent has, as lists show it. Texts that say nothing are empty. */
@@ -55,7 +57,7 @@ export interface RequiredEnvironment {
   readonly defaultValue: string
 }
 
-export type McpRuntimeState = (typeof RUNTIME_STATES)[number] | 'unknown'
+export type McpRuntimeState = WordOf<typeof device.McpRuntimeState> | 'unknown'
 
 export interface McpTool {
   readonly name: string
@@ -107,31 +109,28 @@ export interface McpToolAccessChange {
   readonly changes: ReadonlyArray<{ readonly toolName: string; readonly enabled: boolean }>
 }
 
-/** In the order of their codes, from 1. */
-const RUNTIME_STATES = [
-  'disabled',
-  'not_started',
-  'ready',
-  'connected_empty',
-  'awaiting_authorization',
-  'failed',
-] as const
-const VAULT_STATES = [
-  'not_configured',
-  'available',
-  'unavailable',
-  'authorization_required',
-  'access_denied',
-  'corrupt',
-] as const
+const ORIGINS: Readonly<Record<number, McpServerRecord['origin']>> = {
+  [device.McpOrigin.PLUGIN]: 'quillstead_plugin',
+  [device.McpOrigin.CATALOG]: 'quillstead_mcp',
+}
+const TRANSPORTS: Readonly<Record<number, McpServerRecord['transport']>> = {
+  [device.McpTransportKind.STDIO]: 'stdio',
+  [device.McpTransportKind.STREAMABLE_HTTP]: 'http',
+}
+const AUTHORIZATIONS: Readonly<Record<number, McpServerRecord['authType']>> = {
+  [device.McpAuthorizationKind.OAUTH]: 'oauth',
+  [device.McpAuthorizationKind.BEARER]: 'bearer',
+}
 
-export function decodeMcpServer(message: unknown): McpServerRecord {
-  if (!isJsonObject(message)) throw new Error('The MCP server response is unavailable')
+export function decodeMcpServer(server: unknown): McpServerRecord {
+  if (!isJsonObject(server)) throw new Error('The MCP server response is unavailable')
+  const message: Untested<device.McpServer> = server
   const name = trimmedText(message.name)
   if (!name) throw new Error('The MCP name is unavailable')
-  const origin = ({ 2: 'quillstead_plugin', 3: 'quillstead_mcp' } as const)[Number(message.origin)] ?? 'custom'
+  const origin = ORIGINS[Number(message.origin)] ?? 'custom'
   const isCustom = origin === 'custom'
-  const { stdio, streamableHttp } = message
+  const stdio = membersOrNone<device.McpStdioTransport>(message.stdio)
+  const http = membersOrNone<device.McpStreamableHttpTransport>(message.streamableHttp)
   return {
     id: `mcp:${name}`,
     name,
@@ -140,11 +139,11 @@ export function decodeMcpServer(message: unknown): McpServerRecord {
       ? 'Custom MCP server configured for this Quillstead runtime.'
       : 'Quillstead-managed MCP runtime binding.',
     source: isCustom ? 'Custom connection' : 'Quillstead',
-    transport: ({ 1: 'stdio', 2: 'http' } as const)[Number(message.transportKind)] ?? 'unknown',
-    authType: ({ 2: 'oauth', 3: 'bearer' } as const)[Number(message.authorizationKind)] ?? 'none',
-    command: isJsonObject(stdio) ? trimmedText(stdio.command) : '',
-    args: isJsonObject(stdio) ? textsOf(stdio.arguments) : [],
-    url: isJsonObject(streamableHttp) ? trimmedText(streamableHttp.url) : '',
+    transport: TRANSPORTS[Number(message.transportKind)] ?? 'unknown',
+    authType: AUTHORIZATIONS[Number(message.authorizationKind)] ?? 'none',
+    command: trimmedText(stdio.command),
+    args: textsOf(stdio.arguments),
+    url: trimmedText(http.url),
     requiredEnvironment: [],
     missingEnvironment: [],
     postInstall: '',
@@ -165,10 +164,10 @@ export function decodeMcpServer(message: unknown): McpServerRecord {
     ownerId: trimmedText(message.ownerId),
     ownerVersion: trimmedText(message.ownerVersion),
     raw: {
-      runtimeServer: message,
+      runtimeServer: server,
       revision: countOf(message.revision),
       credentialRevision: countOf(message.credentialRevision),
-      credentialVaultState: VAULT_STATES[Number(message.credentialVaultState) - 1] ?? 'unknown',
+      credentialVaultState: wordOf(device.McpCredentialVaultState, Number(message.credentialVaultState)) ?? 'unknown',
       authorizationConfigured: message.authorizationConfigured === true,
     },
   }
@@ -176,25 +175,27 @@ export function decodeMcpServer(message: unknown): McpServerRecord {
 
 /** What a change of the server must expect. */
 export function revisionOf({ raw }: McpServerRecord): bigint {
-  const revision = raw.revision || countOf((raw.runtimeServer as { revision?: unknown }).revision)
+  const revision = raw.revision || countOf((raw.runtimeServer as Untested<device.McpServer>).revision)
   if (revision < 1) throw new Error('The MCP server revision is unavailable')
   return BigInt(revision)
 }
 
-export function decodeMcpSnapshot(message: unknown): McpManagementSnapshot {
-  if (!isJsonObject(message) || !isJsonObject(message.server)) return refuseSnapshot()
+export function decodeMcpSnapshot(snapshot: unknown): McpManagementSnapshot {
+  const message = membersOrNone<device.McpManagementSnapshot>(snapshot)
+  if (!isJsonObject(message.server)) return refuseSnapshot()
+  const server: Untested<device.McpServer> = message.server
   const instanceId = trimmedText(message.instanceId)
   const snapshotRevision = wholeOf(message.snapshotRevision)
   if (!/^[\da-f]{32}$/.test(instanceId) || snapshotRevision < 1n) refuseSnapshot()
   return {
-    server: decodeMcpServer(message.server),
+    server: decodeMcpServer(server),
     instanceId,
-    configurationRevision: wholeOf(message.server.revision),
+    configurationRevision: wholeOf(server.revision),
     snapshotRevision,
     inventoryRevision: wholeOf(message.inventoryRevision),
     transportRevision: wholeOf(message.transportRevision),
     observationRevision: wholeOf(message.observationRevision),
-    tools: (message.tools ?? []) as McpTool[],
+    tools: (message.tools ?? []) as device.McpTool[],
     lastProbeAt: numberOrNull(message.lastProbeAtUnixMs),
     lastSuccessAt: numberOrNull(message.lastSuccessAtUnixMs),
     probeState: message.probeState == null ? null : runtimeStateOf(message.probeState),
@@ -204,11 +205,15 @@ export function decodeMcpSnapshot(message: unknown): McpManagementSnapshot {
 }
 
 export function decodeMcpProbe(reply: unknown): ConnectionTestResult {
-  const { server, tools, promptCount, resourceCount } = isJsonObject(reply) ? reply : {}
-  if (!isJsonObject(server)) throw new Error('The MCP server response is unavailable')
-  const found = (Array.isArray(tools) ? tools : [])
+  const message = membersOrNone<device.McpProbeResponse>(reply)
+  if (!isJsonObject(message.server)) throw new Error('The MCP server response is unavailable')
+  const server: Untested<device.McpServer> = message.server
+  const found = (Array.isArray(message.tools) ? message.tools : [])
     .filter(isJsonObject)
-    .map((tool) => ({ name: trimmedText(tool.name), description: trimmedText(tool.description) }))
+    .map((tool: Untested<device.McpTool>) => ({
+      name: trimmedText(tool.name),
+      description: trimmedText(tool.description),
+    }))
     .filter(({ name }) => name)
   const connected = server.connected === true
   return {
@@ -217,8 +222,8 @@ export function decodeMcpProbe(reply: unknown): ConnectionTestResult {
     state: runtimeStateOf(server.runtimeState),
     tools: found,
     toolCount: countOf(server.discoveredToolCount) || found.length,
-    promptCount: countOf(promptCount),
-    resourceCount: countOf(resourceCount),
+    promptCount: countOf(message.promptCount),
+    resourceCount: countOf(message.resourceCount),
     expectedTools: textsOf(server.enabledTools),
     errorCode: trimmedText(server.lastErrorCode),
     message: trimmedText(server.lastError),
@@ -241,7 +246,7 @@ function wordsOf(name: string): string {
 }
 
 function runtimeStateOf(code: unknown): McpRuntimeState {
-  return RUNTIME_STATES[Number(code) - 1] ?? 'unknown'
+  return wordOf(device.McpRuntimeState, Number(code)) ?? 'unknown'
 }
 
 /** 64-bit numbers arrive as bigints. */
