@@ -61,6 +61,7 @@ test('says what is missing, the first first', () => {
   expect(texts({ payloadText: ' ' })).toBe('promptRequired')
   expect(texts({ schedulePreset: 'interval', scheduleIntervalMinutes: 0 })).toBe('intervalPositive')
   expect(texts({ schedulePreset: 'cron', scheduleCronExpr: ' ' })).toBe('cronRequired')
+  expect(texts({ sessionTarget: 'main', sessionId: '' })).toBe('sessionRequired')
   expect(() => inputFromForm({ ...FILLED, schedulePreset: 'once', scheduleAtLocal: '' }, [])).toThrow('invalidOnceTime')
 })
 

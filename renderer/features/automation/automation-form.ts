@@ -103,6 +103,7 @@ export function validateForm(form: AutomationTaskForm): MessageKey | undefined {
   if (schedulePreset === 'interval' && !isPositive) return 'desktop.automation.validation.intervalPositive'
   if (schedulePreset === 'daily' && !scheduleDailyTime) return 'desktop.automation.validation.dailyTimeRequired'
   if (schedulePreset === 'cron' && !scheduleCronExpr.trim()) return 'desktop.automation.validation.cronRequired'
+  if (form.sessionTarget === 'main' && !form.sessionId) return 'desktop.automation.validation.sessionRequired'
   return undefined
 }
 

@@ -61,8 +61,10 @@ export function useAutomationPage() {
     const listed = rows.map(({ conversation_id: value, title }) => {
       return { value, label: title || t('desktop.vnext.conversation.history.unnamed') }
     })
-    const isListed = !knownSession.value || conversations.rows.value.has(knownSession.value)
-    return isListed ? listed : [{ value: knownSession.value, label: t('desktop.automation.currentSession') }, ...listed]
+    const value = knownSession.value
+    if (!value || conversations.rows.value.has(value)) return listed
+    const label = t(value === comesFrom() ? 'desktop.automation.currentSession' : 'desktop.automation.existingSession')
+    return [{ value, label }, ...listed]
   })
   const schedulePrimaryLabel = computed(() => t(PRIMARY_LABELS[taskForm.schedulePreset]))
 
@@ -121,7 +123,13 @@ export function useAutomationPage() {
 
   function openEditModal(job: AutomationJob): void {
     const form = formFromJob(job)
+    const isClosed = form.sessionTarget === 'main' && conversations.isClosed(form.sessionId)
+    if (isClosed) form.sessionId = ''
     openForm(form, { job, form: { ...form } })
+    if (!isClosed) return
+    // Without another conversation each run gets one.
+    if (sessionOptions.value.length === 0) taskForm.sessionTarget = 'isolated'
+    formError.value = t('desktop.automation.sessionClosed')
   }
 
   /** Its single time has passed. */
@@ -135,7 +143,7 @@ export function useAutomationPage() {
     for (const field in change) touched.add(field as keyof AutomationTaskForm)
     Object.assign(taskForm, change)
     // Results always go to a conversation that the user can read the name of.
-    if (taskForm.sessionTarget === 'main' && !taskForm.sessionId) {
+    if (change.sessionTarget === 'main' && !taskForm.sessionId) {
       taskForm.sessionId = knownSession.value || (sessionOptions.value[0]?.value ?? '')
     }
   }

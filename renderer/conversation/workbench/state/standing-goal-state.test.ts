@@ -76,6 +76,18 @@ test('an active goal is given up before it is deleted, and its mode ends', async
   expect(onEnd).toHaveBeenCalledOnce()
 })
 
+test.each([
+  ['reached', [goalOf('a', 'achieved'), goalOf('b', 'cancelled')], 1],
+  ['still there', [goalOf('a', 'achieved'), goalOf('b', 'paused')], 0],
+  ['not yet on the list', [], 0],
+])('whoever comes back to a goal that is %s finds its mode as it should be', async (_, stored, ends) => {
+  const { state, onEnd } = await open(stored)
+  expect(onEnd).toHaveBeenCalledTimes(ends)
+  // The next one begins while the old ones are still listed.
+  await state.refresh()
+  expect(onEnd).toHaveBeenCalledTimes(ends)
+})
+
 test('a failure is told, and nothing is lost by it', async () => {
   const { state, client, errorMessage } = await open([goalOf('a', 'active')])
   client.standingGoalChangeStatus.mockRejectedValue(new Error('The goal has changed'))

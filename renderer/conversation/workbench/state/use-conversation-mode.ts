@@ -87,9 +87,9 @@ export function useConversationMode(inputs: ConversationModeInputs) {
       store(submittedTo, acknowledged)
       if (submittedTo === conversationId()) activeMode.value = acknowledged
     },
-    /** What the mode was for is done. */
+    /** What the mode was for is done. One that was chosen for what comes next stays. */
     complete(id: ConversationModeId): void {
-      if (activeMode.value?.id === id) set(undefined)
+      if (activeMode.value?.id === id && activeMode.value.phase === 'active') set(undefined)
     },
     /** The new conversation begins in the mode that was chosen for it. */
     bindConversation(id: string): void {

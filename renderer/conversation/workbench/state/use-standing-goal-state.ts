@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
-import type { StandingGoal } from '../../../agent-runtime/goals/standing-goal.ts'
+import { isUnfinishedGoal, type StandingGoal } from '../../../agent-runtime/goals/standing-goal.ts'
 import type { StandingGoalOperations } from '../../../agent-runtime/goals/standing-goal-client.ts'
 import { describeError } from '../../../shell/diagnostics/ui-error.ts'
 import { translate } from '../../../shell/text/translate.ts'
@@ -14,7 +14,7 @@ export interface StandingGoalOptions {
     'standingGoalList' | 'standingGoalReplace' | 'standingGoalChangeStatus' | 'standingGoalDelete'
   >
   retryEvaluation?: (request: EvaluationRetry) => Promise<void>
-  /** The goal that the agent had is reached, given up or gone. */
+  /** The goal that the agent had is reached, given up or gone, maybe while the user was elsewhere. */
   onEnd?: () => void
 }
 
@@ -39,11 +39,14 @@ export function useStandingGoalState(options: StandingGoalOptions) {
   const mutation = ref<GoalMutation>()
   const current = computed(() => currentGoal(goals.value))
   let generation = 0
+  /** The conversation whose goals have been seen since it was opened. */
+  let seenId = ''
 
   async function refresh(): Promise<void> {
     const id = conversationId.value.trim()
     const own = ++generation
     if (!id) {
+      seenId = ''
       goals.value = []
       loading.value = false
       return
@@ -51,7 +54,10 @@ export function useStandingGoalState(options: StandingGoalOptions) {
     loading.value = true
     try {
       const listed = await client.standingGoalList(id)
-      if (own === generation && conversationId.value.trim() === id) goals.value = listed
+      if (own !== generation || conversationId.value.trim() !== id) return
+      goals.value = listed
+      if (seenId !== id && listed.length > 0 && !listed.some(isUnfinishedGoal)) onEnd?.()
+      seenId = id
     } catch (error) {
       if (own === generation) errorMessage.value = textOf(error)
     } finally {
