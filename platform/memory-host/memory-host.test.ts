@@ -106,7 +106,7 @@ test('the user, links and other launches are played by the test', async () => {
   expect(await page.navigate('https://example.com/')).toBe(false)
   expect(await page.navigate('quillstead://app/a')).toBe(true)
   page.wantWindow('https://example.com/')
-  expect(wanted).toHaveBeenCalledExactlyOnceWith('https://example.com/')
+  expect(wanted).toHaveBeenCalledExactlyOnceWith('https://example.com/', 'application')
   expect(page.pressKeys({ key: 'N', command: true, shift: true })).toBe(true)
   expect(pressed).toHaveBeenCalledExactlyOnceWith(0)
   off()
