@@ -1,5 +1,5 @@
 // Shows how our drawings of slides differ from those of LibreOffice: node scripts/compare-slides.ts FOLDER [TEMPLATE …]
-// All layouts of our templates are filled in two languages, and drawn by both. Each sheet has ours at the left of each
+// All layouts of our templates are filled in three languages, and drawn by both. Each sheet has ours at the left of each
 // pair. What is printed are the lines that don't end at the same words, and what our check finds.
 import { execFile } from 'node:child_process'
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
@@ -17,7 +17,7 @@ import { openInstalledResvg } from '../platform/office-engine/installed-resvg.ts
 import { checkSlides } from '../platform/office-engine/writing/check-slides.ts'
 import { openEditableDeck } from '../platform/office-engine/writing/editable-deck.ts'
 import type { Page } from '../platform/office-engine/writing/page.ts'
-import { CHINESE, ENGLISH } from './templates/filled-slides.ts'
+import { CHINESE, ENGLISH, GERMAN } from './templates/filled-slides.ts'
 import { LOOKS } from './templates/looks.ts'
 import { drawSamplePictures } from './templates/sample-visuals.ts'
 
@@ -34,7 +34,7 @@ await openInstalledResvg()
 const measure = createTextMeasure(createShaper(indexFonts()))
 
 for (const name of wanted.length > 0 ? wanted : Object.keys(LOOKS)) {
-  for (const [language, pages] of Object.entries({ en: ENGLISH, zh: CHINESE })) {
+  for (const [language, pages] of Object.entries({ en: ENGLISH, de: GERMAN, zh: CHINESE })) {
     const file = path.join(folder, `${name}-${language}.pptx`)
     await writeFile(file, await fill(name, pages))
     const [ours, theirs] = [await drawOurs(file), await drawTheirs(file)]
@@ -53,9 +53,8 @@ for (const name of wanted.length > 0 ? wanted : Object.keys(LOOKS)) {
 async function fill(name: string, pages: readonly Page[]): Promise<Uint8Array> {
   const template = await readFile(path.join(TEMPLATES, `${name}.pptx`))
   const deck = openEditableDeck(template, { template, pictures: await drawSamplePictures(LOOKS[name]!) })
-  const samples = deck.pages()
+  for (const { id } of deck.pages()) deck.remove(id)
   for (const page of pages) deck.add(page)
-  for (const { id } of samples) deck.remove(id)
   return deck.save()
 }
 

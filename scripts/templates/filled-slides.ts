@@ -1,5 +1,20 @@
 import type { Chart, Page } from '../../platform/office-engine/writing/page.ts'
 
+const MONTHS = [
+  'Januar',
+  'Februar',
+  'März',
+  'April',
+  'Mai',
+  'Juni',
+  'Juli',
+  'August',
+  'September',
+  'Oktober',
+  'November',
+  'Dezember',
+]
+
 /** Slides of each layout, as long as people write them. Some have more lines than the samples. */
 export const ENGLISH: Page[] = [
   {
@@ -298,6 +313,133 @@ export const CHINESE: Page[] = [
     text: '学生，19 岁，周四晚上八点半',
   },
   { layout: 'closing', title: '让大门开到九点', text: '我们申请每年 15,000 欧元，从 4 月 1 日开始' },
+]
+
+/** Long words, figures with units, and charts with as much as they can show. */
+export const GERMAN: Page[] = [
+  { title: 'Versorgungssicherheit im Winter 2026/27', text: 'Für den Aufsichtsrat, 12. November 2026' },
+  {
+    layout: 'agenda',
+    title: 'Was wir heute entscheiden',
+    text: 'Die Lage der Stromversorgung\nWas die Digitalisierung kostet\nDrei Wege zur Wärmewende\nIhre Entscheidung',
+  },
+  {
+    layout: 'narrative',
+    title: 'Die Wärmeplanung hängt an Genehmigungsverfahren, nicht am Geld',
+    text: '- **Planfeststellungsbeschlüsse** dauern im Mittel 31 Monate\n- Drei von vier Verfahren scheitern an fehlenden Unterlagen\n  - Meist sind es Umweltverträglichkeitsprüfungen\n- Ein gemeinsames Verfahren spart elf Monate',
+  },
+  {
+    layout: 'comparison',
+    title: 'Vier Wege, und woran jeder hängt',
+    items: [
+      'Fernwärmeausbau\n- Genehmigung\n- 6,2 Mio. €',
+      'Wärmepumpen\n- Netzanschlüsse\n- 4,8 Mio. €',
+      'Versorgungssicherheit\n- Gasspeicherumlage\n- 1,1 Mio. €',
+      'Energieberatung\n- Fachkräftemangel\n- 0,4 Mio. €',
+    ],
+  },
+  {
+    layout: 'metrics',
+    title: 'Was ein Winter kostet',
+    items: ['€ 6.2 M\nfür Gas', '€ 14.2 M\nfür Strom', '1.250 MWh\nFernwärme', '€ 0.9 M\nfür die Beratung'],
+  },
+  {
+    layout: 'timeline',
+    title: 'Fünf Schritte bis zum Regelbetrieb',
+    items: [
+      'November\nAusschreibungsunterlagen fertig',
+      'Januar\nVertragsunterzeichnung',
+      'März\nInbetriebnahme der Anlage',
+      'Juni\nWirtschaftlichkeitsprüfung',
+      'September\nRegelbetrieb',
+    ],
+  },
+  {
+    layout: 'process',
+    title: 'So kommt ein Haus ans Netz',
+    items: [
+      'Antragstellung\nDurch den Eigentümer',
+      'Wirtschaftlichkeit\nWir prüfen sie in vier Wochen',
+      'Bauausführung\nZwei bis drei Tage',
+      'Inbetriebnahme\nMit Einweisung',
+    ],
+  },
+  {
+    layout: 'chart',
+    title: 'Im Winter verkaufen wir dreimal so viel wie im Sommer',
+    chart: chart('column', 'MWh', MONTHS, {
+      Fernwärme: [14200, 13800, 11900, 8400, 5200, 4100, 3900, 4000, 5600, 8900, 11800, 13900],
+    }),
+  },
+  {
+    layout: 'chart',
+    title: 'Der Preis hat sich wieder beruhigt',
+    text: '- Seit März fällt er\n- Die Umlage bleibt',
+    chart: chart('line', '€', MONTHS, {
+      Arbeitspreis: [142.5, 141.2, 138.9, 131.4, 124.8, 119.2, 117.5, 116.9, 118.3, 121.7, 122.4, 123.9],
+    }),
+  },
+  {
+    layout: 'chart',
+    title: 'Wofür das Geld ausgegeben wird',
+    chart: chart('stacked', 'Mio. €', ['2023', '2024', '2025', '2026'], {
+      Leitungen: [3.1, 3.4, 4.2, 5.1],
+      Kraftwerke: [2.2, 2.1, 1.9, 1.4],
+      Beratung: [0.2, 0.3, 0.4, 0.9],
+    }),
+  },
+  {
+    layout: 'chart-share',
+    title: 'Die Hälfte der Wärme kommt aus Müll',
+    text: '- Erdgas bleibt bis 2031\n- Flusswasser wächst',
+    chart: chart('pie', '%', ['Müllverbrennung', 'Erdgas', 'Flusswasserwärmepumpe', 'Biomasse', 'Öl'], {
+      Anteil: [51, 27, 14, 6, 2],
+    }),
+  },
+  {
+    layout: 'table',
+    title: 'Was die Stadtteile brauchen',
+    table: [
+      ['Stadtteil', 'Zuständigkeit', 'Implementation', 'Status', 'Kosten'],
+      [
+        'Altstadt',
+        'Stadtwerke und Denkmalschutzbehörde',
+        'Fernwärme bis zum Marktplatz, danach Wärmepumpen in den Höfen',
+        'Genehmigungsverfahren',
+        '€ 6.2 M',
+      ],
+      ['Hafen', 'Stadtwerke', 'Flusswasserwärmepumpe am Nordkai', 'Ausschreibung', '€ 14.2 M'],
+      ['Neustadt', 'Wohnungsbaugenossenschaft', 'Anschluss an das Netz der Altstadt', 'Planung', '€ 900 k'],
+      ['Vororte', 'Eigentümer', 'Energieberatung und Zuschüsse', 'Läuft', '€ 400 k'],
+    ],
+  },
+  {
+    layout: 'table',
+    title: 'Wer was bis wann erledigt',
+    table: [
+      ['Aufgabe', 'Verantwortlich', 'Frist', 'Abhängigkeit', 'Risiko', 'Gegenmaßnahme', 'Status'],
+      [
+        'Leistungsverzeichnis',
+        'Projektsteuerung',
+        '12. Januar',
+        'Vergabestelle',
+        'Unvollständig',
+        'Vorabprüfung',
+        'Begonnen',
+      ],
+      ['Netzberechnung', 'Ingenieurbüro', '3. Februar', 'Verbrauchsdaten', 'Verspätung', 'Schätzwerte', 'Offen'],
+      [
+        'Informationsveranstaltung',
+        'Öffentlichkeitsarbeit',
+        '20. Februar',
+        'Raumbelegung',
+        'Gering',
+        'Videokonferenz',
+        'Offen',
+      ],
+    ],
+  },
+  { layout: 'closing', title: 'Genehmigen Sie € 21.9 M für die Wärmewende', text: 'Bis zum 31. Dezember 2026' },
 ]
 
 function chart(type: Chart['type'], unit: string, categories: string[], series: Record<string, number[]>): Chart {

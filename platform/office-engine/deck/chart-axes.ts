@@ -1,5 +1,5 @@
 import { type ChartAxis, type ChartData, type ChartSeries, formatValue } from './chart-data.ts'
-import { type Area, type ChartPen, shape } from './chart-pen.ts'
+import { type Area, type ChartPen, round, shape } from './chart-pen.ts'
 import type { SvgElement } from './svg-tree.ts'
 
 /** Columns, bars and lines, with what stands beside them. */
@@ -22,6 +22,7 @@ export function drawAxes(chart: ChartData, area: Area, ground: string, pen: Char
   const plot = { ...area }
   const names = categoryAxis.isHidden ? [] : categories
   let nameLines: string[][]
+  let areSlanted = false
   if (isLying) {
     const room = (area.right - area.left) * 0.4
     nameLines = names.map((name) => pen.linesOf(name, categoryAxis.look, room))
@@ -36,11 +37,22 @@ export function drawAxes(chart: ChartData, area: Area, ground: string, pen: Char
   } else {
     plot.left += ticks.length > 0 ? tickWidth + 10 : 0
     const slot = (plot.right - plot.left) / categories.length
-    nameLines = names.map((name) =>
-      pen.linesOf(name, categoryAxis.look, Math.max(slot - 6, categoryAxis.look.size * 2)),
-    )
-    const most = Math.min(MAX_LINES, Math.max(0, ...nameLines.map((lines) => lines.length)))
-    plot.bottom -= most > 0 ? categoryAxis.look.size * (LINE * most + 0.5) : 2
+    const room = slot - 6
+    const { look } = categoryAxis
+    areSlanted = names.some((name) => name.split(/\s+/).some((word) => pen.widthOf(word, look) > room))
+    if (areSlanted) {
+      const longest = (plot.bottom - plot.top) * 0.4 * Math.SQRT2
+      nameLines = names.map((name) => [shortened(name, longest, (text) => pen.widthOf(text, look))])
+      // They end below the middle of their columns, and begin further left.
+      const reaches = nameLines.map(([name = '']) => pen.widthOf(name, look) * Math.SQRT1_2)
+      const beyond = reaches.map((reach, index) => reach - (plot.left - area.left) - (index + 0.5) * slot)
+      plot.left += Math.max(0, ...beyond)
+      plot.bottom -= Math.max(0, ...reaches) + look.size * 1.2
+    } else {
+      nameLines = names.map((name) => pen.linesOf(name, look, room))
+      const most = Math.min(MAX_LINES, Math.max(0, ...nameLines.map((lines) => lines.length)))
+      plot.bottom -= most > 0 ? look.size * (LINE * most + 0.5) : 2
+    }
     plot.top += labelSize > 0 ? labelSize * 1.5 : ticks.length > 0 ? valueAxis.look.size / 2 : 0
   }
 
@@ -76,7 +88,7 @@ export function drawAxes(chart: ChartData, area: Area, ground: string, pen: Char
       ? []
       : [across(Math.min(scale.max, Math.max(scale.min, 0)), categoryAxis.line)]),
     ...(kind === 'line' ? drawCurves(bars) : []),
-    ...drawNames(nameLines, chart, plot, bars),
+    ...(areSlanted ? drawSlantedNames(nameLines.flat(), chart, plot, bars) : drawNames(nameLines, chart, plot, bars)),
   ]
 }
 
@@ -229,4 +241,27 @@ function drawNames(
             pen.write(line, middle, plot.bottom + look.size * 1.35 + row * lineHeight, look, 'middle'),
           )
   })
+}
+
+/** Names that are longer than their columns are wide. */
+function drawSlantedNames(
+  names: readonly string[],
+  { categoryAxis: { look } }: ChartData,
+  plot: Area,
+  { slotAt, slot, pen }: Bars,
+): SvgElement[] {
+  const every = Math.max(1, Math.ceil((look.size * LINE * Math.SQRT2) / slot))
+  return names.flatMap((name, index) => {
+    if (index % every !== 0) return []
+    const [x, y] = [slotAt(index) + slot / 2 + look.size * 0.35, plot.bottom + look.size * 0.9]
+    const text = pen.write(name, x, y, look, 'end')
+    return [{ ...text, attributes: { ...text.attributes, transform: `rotate(-45 ${round(x)} ${round(y)})` } }]
+  })
+}
+
+function shortened(text: string, width: number, widthOf: (text: string) => number): string {
+  if (widthOf(text) <= width) return text
+  const signs = Array.from(text)
+  while (signs.length > 1 && widthOf(`${signs.join('').trimEnd()}…`) > width) signs.pop()
+  return `${signs.join('').trimEnd()}…`
 }

@@ -156,7 +156,7 @@ export function readChart(part: XmlElement, colourOf: ColourOf): ChartData | und
   }
 }
 
-const PIXELS_PER_POINT = 4 / 3
+export const PIXELS_PER_POINT = 4 / 3
 const USUAL_SIZE = 12 * PIXELS_PER_POINT
 const LINE_COLOUR = '#bfbfbf'
 /** More can't be told from each other. */

@@ -64,12 +64,20 @@ function drawLegend({ legend, kind, series, categories }: ChartData, area: Area,
   )
 }
 
+/** Between slices and the values beside them. */
+const BESIDE = 8
+
 function drawSlices({ series, hole }: ChartData, area: Area, ground: string, pen: ChartPen): SvgElement[] {
   const [{ values, colour, pointColours, labels }] = series as [ChartData['series'][number]]
   const total = values.reduce<number>((sum, value = 0) => sum + Math.abs(value), 0)
   if (total === 0) return []
-  const around = labels?.isOutside ? labels.look.size * 2 : 2
-  const radius = Math.max(1, Math.min(area.right - area.left, area.bottom - area.top) / 2 - around)
+  const textOf = (value: number): string =>
+    labels?.isShare ? formatValue(value / total, '0%') : formatValue(value, labels?.format ?? 'General')
+  const outside = labels?.isOutside ? labels.look : undefined
+  const widest = outside ? Math.max(...values.map((value = 0) => pen.widthOf(textOf(value), outside))) : 0
+  const [across, down] = outside ? [widest + BESIDE, outside.size + BESIDE] : [2, 2]
+  const [width, height] = [area.right - area.left, area.bottom - area.top]
+  const radius = Math.max(1, Math.min(width / 2 - across, height / 2 - down))
   const [x, y] = [(area.left + area.right) / 2, (area.top + area.bottom) / 2]
   const point = (distance: number, turn: number): string => {
     const angle = (turn - 0.25) * 2 * Math.PI
@@ -90,13 +98,15 @@ function drawSlices({ series, hole }: ChartData, area: Area, ground: string, pen
       `${inner > 0 ? arc(inner, 0, start) : ''}Z`
     const fill = pointColours.get(index) ?? colour
     const slice = shape('path', { d, fill, stroke: ground, 'stroke-width': 2 })
-    const distance = labels?.isOutside ? radius + around * 0.6 : hole > 0 ? (radius + inner) / 2 : radius * 0.68
-    const [labelX, labelY] = point(distance, (start + end) / 2)
-      .split(' ')
-      .map(Number) as [number, number]
+    const text = textOf(value)
+    const angle = ((start + end) / 2 - 0.25) * 2 * Math.PI
+    // Values beside the slices keep clear of them, however wide they are.
+    const [awayX, awayY] = outside ? [pen.widthOf(text, outside) / 2, outside.size / 2] : [0, 0]
+    const distance = outside ? radius + BESIDE : hole > 0 ? (radius + inner) / 2 : radius * 0.68
+    const labelX = x + (distance + awayX) * Math.cos(angle)
+    const labelY = y + (distance + awayY) * Math.sin(angle)
     start += share
     if (!labels) return [slice]
-    const text = labels.isShare ? formatValue(share, '0%') : formatValue(value, labels.format)
     return [slice, pen.write(text, labelX, labelY + labels.look.size * 0.35, labels.look, 'middle')]
   })
 }

@@ -1,6 +1,6 @@
 import { childOf, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { merge, type Origins } from './inherited-looks.ts'
-import { breakLines, type TextRun, widthOfLine } from './text-lines.ts'
+import { breakLines, type TextRun, widestWord, widthOfLine } from './text-lines.ts'
 import type { MeasureText } from './text-width.ts'
 
 /** One line of a text. All lengths are in points. */
@@ -13,6 +13,8 @@ export interface Line {
   runs: readonly TextRun<XmlElement>[]
   /** Where it stands, seen from the left side of its room. */
   span(): { left: number; width: number }
+  /** A word of the paragraph that doesn't fit into a line and breaks in its middle. Its first line knows. */
+  brokenWord(): string | undefined
   /** As a paragraph of its own, so far below the text of the line before. */
   write(distance: number): XmlElement
 }
@@ -36,6 +38,7 @@ export interface TextRoom extends Setting {
 export const EMU_PER_POINT = 12_700
 /** So high are lines of letters of one point in office programs, whatever the font. */
 const LINE_HEIGHT = 1.2
+const TOLERANCE = 0.01
 const USUAL_SIZE = 18
 
 export function layParagraph(paragraph: XmlElement, room: TextRoom): Line[] {
@@ -79,6 +82,10 @@ export function layParagraph(paragraph: XmlElement, room: TextRoom): Line[] {
         const free = Number.isFinite(room.width) ? rooms[isFirst ? 0 : 1] - width : 0
         const begin = (isFirst ? firstMargin : margin) / EMU_PER_POINT
         return { left: begin + (algn === 'ctr' ? free / 2 : algn === 'r' ? free : 0), width }
+      },
+      brokenWord() {
+        const widest = isFirst ? widestWord(runs, room.measure) : undefined
+        return widest && widest.width > Math.max(...rooms) + TOLERANCE ? widest.text : undefined
       },
       write: (distance) =>
         element('p', {}, [

@@ -5,7 +5,7 @@ import { childrenOf, type SvgElement } from './svg-tree.ts'
 
 /** Rows grow with their texts, as in office programs. */
 export function layTable(table: SvgElement, setting: Setting): void {
-  const columns = elementsOf(childOf(table, 'tblGrid') ?? table).map(({ attributes }) => Number(attributes.w ?? 0))
+  const columns = widthsOf(table)
   const rows = childrenOf(table).filter(({ name }) => name === 'tr')
   const cells = rows.map((row) =>
     childrenOf(row)
@@ -33,6 +33,26 @@ export function layTable(table: SvgElement, setting: Setting): void {
       return typeof child !== 'string' && child.name === 'tcPr' ? withoutInsets(child) : child
     })
   }
+}
+
+/** A word in a table that its column is too narrow for. */
+export function brokenWordIn(table: XmlElement, setting: Setting): string | undefined {
+  const columns = widthsOf(table)
+  for (const row of elementsOf(table).filter(({ name }) => name === 'tr')) {
+    const cells = elementsOf(row).filter(({ name }) => name === 'tc')
+    for (const [column, cell] of cells.entries()) {
+      const { body, width, insets } = readCell(cell, columns, column)
+      const room = (width - Number(insets.lIns) - Number(insets.rIns)) / EMU_PER_POINT
+      const lines = body ? fittingLines(body, undefined, 0, { ...setting, shape: cell, width: room }) : []
+      const word = lines.map((line) => line.brokenWord()).find((one) => one !== undefined)
+      if (word !== undefined) return word
+    }
+  }
+  return undefined
+}
+
+function widthsOf(table: XmlElement): number[] {
+  return elementsOf(childOf(table, 'tblGrid') ?? table).map(({ attributes }) => Number(attributes.w ?? 0))
 }
 
 interface Cell {

@@ -37,6 +37,18 @@ export function breakLines<Look>(
 
 const TOLERANCE = 0.01
 
+/** The word that needs most room. Eastern texts have none: they break between any two signs. */
+export function widestWord<Look>(
+  runs: readonly TextRun<Look>[],
+  measure: MeasureText,
+): { text: string; width: number } {
+  const words = unitsOf(runs)
+    .map(withoutEnd)
+    .filter((unit) => isDivisible(unit) && unit.some(({ text }) => IS_WESTERN.test(text)))
+    .map((unit) => ({ text: unit.map(({ text }) => text).join(''), width: widthOf(unit, measure) }))
+  return words.reduce((widest, word) => (word.width > widest.width ? word : widest), { text: '', width: 0 })
+}
+
 /** How much room a line takes. */
 export function widthOfLine<Look>(line: readonly TextRun<Look>[], measure: MeasureText): number {
   let width = 0

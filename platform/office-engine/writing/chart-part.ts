@@ -8,8 +8,12 @@ const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/main'
 const RELATIONS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
 const TEXT_SIZE = 14
 
-/** A chart of office programs, in the colours of the theme. `workbook` is the reference to its numbers. */
-export function writeChart(chart: Chart, workbook: string): XmlElement {
+/**
+ * A chart of office programs, in the colours of the theme. `workbook` is the reference to its numbers. Values stand in it
+ * where there is room for them, and else beside an axis.
+ */
+export function writeChart(chart: Chart, workbook: string, hasRoom = true): XmlElement {
+  const hasValues = isRoundChart(chart) || (chart.series.length === 1 && hasRoom)
   const isRound = isRoundChart(chart)
   const { series } = chart
   const legend = tag(
@@ -28,7 +32,7 @@ export function writeChart(chart: Chart, workbook: string): XmlElement {
         'c:chart',
         {},
         tag('c:autoTitleDeleted', { val: 1 }),
-        tag('c:plotArea', {}, tag('c:layout'), plotOf(chart), isRound ? '' : axesOf(chart)),
+        tag('c:plotArea', {}, tag('c:layout'), plotOf(chart, hasValues), isRound ? '' : axesOf(chart, hasValues)),
         series.length > 1 || isRound ? legend : '',
         tag('c:plotVisOnly', { val: 1 }),
         tag('c:dispBlanksAs', { val: 'gap' }),
@@ -48,9 +52,9 @@ function isRoundChart({ type }: Chart): boolean {
   return type === 'pie' || type === 'doughnut'
 }
 
-function plotOf(chart: Chart): string {
+function plotOf(chart: Chart, hasValues: boolean): string {
   const { type, series } = chart
-  const all = series.map((_, index) => seriesOf(chart, index)).join('')
+  const all = series.map((_, index) => seriesOf(chart, index, hasValues)).join('')
   const varied = tag('c:varyColors', { val: isRoundChart(chart) ? 1 : 0 })
   const axes = tag('c:axId', { val: CATEGORY_AXIS }) + tag('c:axId', { val: VALUE_AXIS })
   if (type === 'pie') return tag('c:pieChart', {}, varied, all, tag('c:firstSliceAng', { val: 0 }))
@@ -75,7 +79,7 @@ function plotOf(chart: Chart): string {
   )
 }
 
-function seriesOf(chart: Chart, index: number): string {
+function seriesOf(chart: Chart, index: number, hasValues: boolean): string {
   const { type, categories, series } = chart
   const { name, values } = series[index]!
   const column = columnLetters(index + 1)
@@ -108,7 +112,7 @@ function seriesOf(chart: Chart, index: number): string {
     isRound ? '' : tag('c:spPr', {}, type === 'line' ? line : colour),
     type === 'line' ? marker : isRound ? '' : tag('c:invertIfNegative', { val: 0 }),
     ...(isRound ? slices : []),
-    labelsOf(chart),
+    labelsOf(chart, hasValues),
     tag('c:cat', {}, cached('str', `$A$2:$A$${last}`, categories)),
     tag('c:val', {}, cached('num', `$${column}$2:$${column}$${last}`, values)),
     type === 'line' ? tag('c:smooth', { val: 0 }) : '',
@@ -116,7 +120,7 @@ function seriesOf(chart: Chart, index: number): string {
 }
 
 /** Values stand at the bars where there is no axis for them. A doughnut can't say where they stand. */
-function labelsOf(chart: Chart): string {
+function labelsOf(chart: Chart, hasValues: boolean): string {
   const position = { column: 'outEnd', bar: 'outEnd', stacked: 'ctr', line: 't', pie: 'outEnd', doughnut: undefined }
   const val = position[chart.type]
   const isInside = chart.type === 'doughnut' || chart.type === 'stacked'
@@ -128,16 +132,12 @@ function labelsOf(chart: Chart): string {
     textLook(isInside ? 'bg1' : 'tx1', true),
     val === undefined ? '' : tag('c:dLblPos', { val }),
     ...['LegendKey', 'Val', 'CatName', 'SerName', 'Percent', 'BubbleSize'].map((part) =>
-      tag(`c:show${part}`, { val: part === 'Val' && hasLabels(chart) ? 1 : 0 }),
+      tag(`c:show${part}`, { val: part === 'Val' && hasValues ? 1 : 0 }),
     ),
   )
 }
 
-function hasLabels(chart: Chart): boolean {
-  return chart.series.length === 1 || isRoundChart(chart)
-}
-
-function axesOf(chart: Chart): string {
+function axesOf(chart: Chart, hasValues: boolean): string {
   const isLying = chart.type === 'bar'
   const axis = (name: string, id: number, crosses: number, isHidden: boolean, ...rest: string[]): string => {
     const isValue = name === 'valAx'
@@ -169,7 +169,7 @@ function axesOf(chart: Chart): string {
   }
   return (
     axis('catAx', CATEGORY_AXIS, VALUE_AXIS, false, tag('c:noMultiLvlLbl', { val: 0 })) +
-    axis('valAx', VALUE_AXIS, CATEGORY_AXIS, hasLabels(chart), tag('c:crossBetween', { val: 'between' }))
+    axis('valAx', VALUE_AXIS, CATEGORY_AXIS, hasValues, tag('c:crossBetween', { val: 'between' }))
   )
 }
 
@@ -215,5 +215,6 @@ function themeFill(name: string): string {
 function textLook(colour: string, isBold = false): string {
   const look = tag('a:defRPr', { sz: TEXT_SIZE * 100, b: isBold ? 1 : 0 }, themeFill(colour))
   const paragraph = tag('a:p', {}, tag('a:pPr', {}, look), tag('a:endParaRPr', { lang: 'en-US' }))
-  return tag('c:txPr', {}, tag('a:bodyPr'), tag('a:lstStyle'), paragraph)
+  // A value must not break from its unit.
+  return tag('c:txPr', {}, tag('a:bodyPr', { wrap: isBold ? 'none' : undefined }), tag('a:lstStyle'), paragraph)
 }

@@ -3,7 +3,7 @@ import { textBox } from '../deck/deck.fixture.ts'
 import { checkSlides } from './check-slides.ts'
 import { openEditableDeck } from './editable-deck.ts'
 import type { Page } from './page.ts'
-import { template } from './template.fixture.ts'
+import { template, TEMPLATE_SLIDES } from './template.fixture.ts'
 
 /** Those of a deck with this page alone. */
 function check(page: Page): ReturnType<typeof checkSlides> {
@@ -22,7 +22,7 @@ test.each([
   ['a title that never ends', { title: 'A message that goes on '.repeat(20), text: point }, ['overflow']],
   [
     'a figure that breaks',
-    { title: 'Sales', items: ['1,200,000.00 €\nin a year', '4.7\nstars', '3\nmin'] },
+    { layout: 'Slide 3', title: 'Sales', items: ['1,200,000,000.00 €\nin a year', '4.7\nstars', '3\nmin'] },
     ['overflow'],
   ],
 ])('%s', async (_, page, codes) => {
@@ -33,6 +33,23 @@ test.each([
 })
 
 const box = { id: 2, x: 100, y: 100, width: 400, height: 80 }
+
+test('the number of another chapter is found, and those of steps are not', async () => {
+  const numbered = (...numbers: string[]) => {
+    const boxes = numbers.map((number, index) =>
+      textBox({ id: 20 + index, x: 100 * index, y: 600, width: 60, height: 60 }, number),
+    )
+    return template([{ shapes: TEMPLATE_SLIDES.points.shapes + boxes.join('') }])
+  }
+  const check = async (samples: Uint8Array) => {
+    const deck = openEditableDeck(samples, { template: samples })
+    for (const { id } of deck.pages()) deck.remove(id)
+    const id = deck.add({ title: 'The third part', text: '- One\n- Two' })
+    return (await checkSlides(deck.save(), [id], samples)).map(({ code, message }) => `${code}: ${message}`)
+  }
+  expect(await check(numbered('2'))).toEqual([expect.stringMatching(/^leftover: “2” is left/)])
+  expect(await check(numbered('1', '2', '3'))).toEqual([])
+})
 
 test.each([
   ['small', textBox(box, 'Nobody reads this', { run: 'sz="900"' })],

@@ -1,18 +1,22 @@
 import { openEditableParts } from '@quillstead/office-package/editable-parts'
-import { parseXml } from '@quillstead/office-package/xml'
+import { descendants, parseXml } from '@quillstead/office-package/xml'
 import { createOriginsReader } from '../deck/inherited-looks.ts'
 import type { Setting } from '../deck/lay-paragraphs.ts'
+import { brokenWordIn } from '../deck/lay-tables.ts'
 import { openDeck } from '../deck/open-deck.ts'
 import { drawSlides } from '../deck/slide-drawings.ts'
 import type { MeasureText } from '../deck/text-width.ts'
 import { type Ground, readGround } from './contrast.ts'
 import { type LaidPlace, layPlace } from './laid-places.ts'
+import { type Leftover, leftoversOn } from './leftovers.ts'
 import type { Finding } from './page.ts'
 import { areArrangedAlike } from './samples.ts'
 import { openSlideList } from './slide-list.ts'
 import { type Box, placesOf, type SlidePlaces } from './slide-places.ts'
 import { heightOfTable } from './table-frame.ts'
 import { createInstalledMeasure } from './text-room.ts'
+import type { VisualSetting } from './visual-setting.ts'
+import { hasRoomForValues, readChartIn } from './visuals.ts'
 
 /**
  * What people will not like about the slides, or about these of them. What the slides of the template do themselves is
@@ -25,17 +29,42 @@ export async function checkSlides(
 ): Promise<Finding[]> {
   const measure = createInstalledMeasure()
   const checked = await checkAll(file, (id) => pageIds?.includes(id) ?? true, measure)
+  const left = findLeftovers(file, checked, template)
   const found = checked.filter(({ problems }) => problems.length > 0)
-  if (found.length === 0) return []
+  if (found.length === 0) return left
   const isLikeFound = (_: string, places: SlidePlaces): boolean =>
     found.some((slide) => areArrangedAlike(slide.places, places))
   const samples = template ? await checkAll(template, isLikeFound, measure) : []
-  return found.flatMap(({ id, places, problems }) => {
+  const own = found.flatMap(({ id, places, problems }) => {
     const usual = samples.filter((sample) => areArrangedAlike(sample.places, places)).flatMap((one) => one.problems)
     return problems
       .filter((problem) => !usual.some((other) => other.code === problem.code && isAbout(other.box, problem.box)))
       .map(({ code, message }) => ({ page_id: id, code, message }))
   })
+  return [...own, ...left]
+}
+
+/** What a slide still has of the one that it was made of: one of the template, or else of the presentation itself. */
+function findLeftovers(file: Uint8Array, checked: readonly CheckedSlide[], template?: Uint8Array): Finding[] {
+  if (checked.every(({ leftovers }) => leftovers.length === 0)) return []
+  const source = openEditableParts(template ?? file)
+  const slides = openSlideList(source)
+  const originsOf = createOriginsReader(source.parts)
+  const samples = slides.ids().flatMap((id) => {
+    const path = slides.pathOf(id)
+    const part = path === undefined ? undefined : source.parts.get(path)
+    const isOther = template !== undefined || !checked.some((slide) => slide.id === id)
+    return part && isOther ? leftoversOn(parseXml(part), originsOf(path!)) : []
+  })
+  return checked.flatMap(({ id, leftovers }) =>
+    leftovers
+      .filter(({ name, box }) => samples.some((sample) => sample.name === name && isAbout(sample.box, box)))
+      .map(({ name }) => ({
+        page_id: id,
+        code: 'leftover' as const,
+        message: `${name} is left of the slide that this one was made of, and can’t be changed here. Take another layout, or tell the user.`,
+      })),
+  )
 }
 
 interface Problem extends Pick<Finding, 'code' | 'message'> {
@@ -43,8 +72,21 @@ interface Problem extends Pick<Finding, 'code' | 'message'> {
   box: Box
 }
 
+/** A chart whose values run into each other. */
+function crowdedChart(places: SlidePlaces, setting: ChartSetting): Problem[] {
+  return places.visuals.flatMap(({ kind, place: { shape, box } }) => {
+    const chart = kind === 'chart' ? readChartIn(shape, setting) : undefined
+    if (!chart || hasRoomForValues(chart, box, setting)) return []
+    const message = 'The values in the chart run into each other. Join the smallest ones, or show fewer.'
+    return [{ code: 'overlap', box, message }]
+  })
+}
+
+type ChartSetting = Pick<VisualSetting, 'parts' | 'path' | 'origins' | 'measure'>
+
 interface CheckedSlide {
   id: string
+  leftovers: Leftover[]
   places: SlidePlaces
   problems: Problem[]
 }
@@ -62,7 +104,13 @@ async function checkAll(
     const path = slides.pathOf(id)
     const part = path === undefined ? undefined : parts.parts.get(path)
     const places = part && placesOf(parseXml(part), originsOf(path!))
-    if (places && isWanted(id, places)) return [{ id, places, origins: originsOf(path!) }]
+    if (places && isWanted(id, places)) {
+      const origins = originsOf(path!)
+      const leftovers = leftoversOn(parseXml(part!), origins)
+      return [
+        { id, places, origins, leftovers, crowded: crowdedChart(places, { parts, path: path!, origins, measure }) },
+      ]
+    }
     slides.remove(id)
     return []
   })
@@ -70,13 +118,13 @@ async function checkAll(
   const deck = openDeck(parts.save())
   const drawings = await drawSlides(deck, measure)
   const checked: CheckedSlide[] = []
-  for (const [index, { id, places, origins }] of wanted.entries()) {
+  for (const [index, { id, places, origins, leftovers, crowded }] of wanted.entries()) {
     const ground = await readGround(drawings.slides[index]!.svg, deck.pictures, size.width)
     const setting = { origins, measure }
     const texts = [...(places.title ? [places.title] : []), ...places.others].flatMap(
       (place) => layPlace(place, setting) ?? [],
     )
-    checked.push({ id, places, problems: problemsOf(texts, places, ground, size, setting) })
+    checked.push({ id, places, leftovers, problems: [...problemsOf(texts, places, ground, size, setting), ...crowded] })
   }
   return checked
 }
@@ -93,7 +141,14 @@ function problemsOf(
   size: { width: number; height: number },
   setting: Setting,
 ): Problem[] {
-  const problems = texts.flatMap((laid) => ownProblems(laid, ground))
+  const problems = [
+    ...texts.flatMap((laid) => ownProblems(laid, ground)),
+    ...visuals.flatMap(({ kind, place: { shape, box } }): Problem[] => {
+      const [table] = kind === 'table' ? descendants(shape, 'tbl') : []
+      const word = table && brokenWordIn(table, setting)
+      return word === undefined ? [] : [{ code: 'overflow', box, message: tellBrokenWord(word) }]
+    }),
+  ]
   const shown = [
     ...texts.map(({ box, text, place }) => ({ box, name: named(text), place: place.box, isPicture: false })),
     ...visuals.map(({ kind, place: { box, shape } }) => ({
@@ -127,7 +182,7 @@ function problemsOf(
   return problems
 }
 
-function ownProblems({ text, lines, part, place, brokenFigure }: LaidPlace, ground: Ground): Problem[] {
+function ownProblems({ text, lines, part, place, brokenFigure, brokenWord }: LaidPlace, ground: Ground): Problem[] {
   const name = named(text)
   const problem = (code: Finding['code'], message: string): Problem => ({ code, message, box: place.box })
   const smallest = Math.min(...lines.map(({ size }) => size))
@@ -140,6 +195,7 @@ function ownProblems({ text, lines, part, place, brokenFigure }: LaidPlace, grou
     const cut = Math.max(1, Math.ceil(length * (1 - part)))
     return [problem('overflow', `${name} is too long for its place. Cut about ${cut} of its ${length} ${unit}.`)]
   }
+  if (brokenWord !== undefined) return [problem('overflow', tellBrokenWord(brokenWord))]
   return [
     ...(smallest < SMALLEST - 0.1
       ? [
@@ -158,6 +214,10 @@ function ownProblems({ text, lines, part, place, brokenFigure }: LaidPlace, grou
         ]
       : []),
   ]
+}
+
+function tellBrokenWord(word: string): string {
+  return `${named(word)} is longer than a line of its place, and breaks in its middle. Take a shorter word, or part it by a hyphen.`
 }
 
 function overlap(one: Box, other: Box): boolean {

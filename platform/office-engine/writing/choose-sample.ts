@@ -1,15 +1,18 @@
+import { placeholderOf } from '../deck/inherited-looks.ts'
 import type { Page } from './page.ts'
-import { planPage, textsIn } from './plan-page.ts'
+import { planPage, textsIn, VISUAL_KINDS } from './plan-page.ts'
 import { roomOf, type Sample } from './samples.ts'
+import type { Place } from './slide-places.ts'
 import { WritingError } from './writing-error.ts'
 
 /**
- * The sample that suits a page best: one of its layout, or else that with the largest places. `usual` is the layout
- * that the page has had so far.
+ * The sample that suits a page best: one of its layout, or else that with the largest places.
  */
-export function chooseSample(page: Page, samples: readonly Sample[], usual?: string): Sample {
+export function chooseSample(page: Page, samples: readonly Sample[], { usual, isFirst, fits }: SampleChoice): Sample {
   const { layout } = page
   const wanted = layout ?? usual
+  const cover = isFirst && wanted === undefined && isForCover(page) ? coverAmong(page, samples) : undefined
+  if (cover) return cover
   const named = samples.filter((sample) => wanted !== undefined && isSameLayout(sample.layout, wanted))
   if (layout !== undefined && named.length === 0) {
     const names = [...new Set(samples.map((sample) => sample.layout))].join(', ')
@@ -19,7 +22,7 @@ export function chooseSample(page: Page, samples: readonly Sample[], usual?: str
   const choose = (candidates: readonly Sample[]): Sample | undefined => {
     const possible = candidates.flatMap((sample) => {
       try {
-        return [{ sample, room: roomOf(sample.places), waste: wasteOf(page, sample, samples) }]
+        return [{ sample, room: roomOf(sample.places), waste: wasteOf(page, sample, samples, fits) }]
       } catch (error) {
         if (!(error instanceof WritingError)) throw error
         reasons.set(sample, error.message)
@@ -42,6 +45,34 @@ export function chooseSample(page: Page, samples: readonly Sample[], usual?: str
   throw new WritingError('no_place', `${whole} ${reason ?? ''}`.trim())
 }
 
+export interface SampleChoice {
+  /** The layout that the page has had so far. */
+  usual?: string | undefined
+  /** Whether the presentation begins with it. */
+  isFirst?: boolean
+  /** Whether a text has room in a place of a sample. */
+  fits(text: string, place: Place, sample: Sample): boolean
+}
+
+/** With a title, and at most a line. */
+function isForCover(page: Page): boolean {
+  const texts = textsIn({ ...page, title: '' })
+  const isLine = texts.length === 0 || (texts.length === 1 && !/\n|^\s*[-•*]\s/.test(texts[0]!.trim()))
+  return textsIn({ title: page.title ?? '' }).length > 0 && isLine && VISUAL_KINDS.every((kind) => page[kind] == null)
+}
+
+function coverAmong(page: Page, samples: readonly Sample[]): Sample | undefined {
+  const isCover = ({ places: { title } }: Sample): boolean =>
+    title !== undefined && placeholderOf(title.shape)?.attributes.type === 'ctrTitle'
+  const cover = samples.find(isCover) ?? samples[0]
+  try {
+    return cover && planPage(page, cover.places) && cover
+  } catch (error) {
+    if (error instanceof WritingError) return undefined
+    throw error
+  }
+}
+
 /** Nobody minds the case or the sign between words. */
 export function isSameLayout(name: string, other: string): boolean {
   const plain = (one: string): string => one.toLowerCase().replace(/[\s_-]+/g, '')
@@ -49,9 +80,9 @@ export function isSameLayout(name: string, other: string): boolean {
 }
 
 /** Refuses a sample that would be left half empty. */
-function wasteOf(page: Page, sample: Sample, samples: readonly Sample[]): number {
+function wasteOf(page: Page, sample: Sample, samples: readonly Sample[], fits: SampleChoice['fits']): number {
   const { layout, places } = sample
-  const { waste, open, visuals } = planPage(page, places)
+  const { texts, waste, open, visuals } = planPage(page, places)
   const hasOtherNumbers = samples.some((other) => other !== sample && other.layout === layout)
   if (open > 0 && hasOtherNumbers) throw new WritingError('no_place', 'It has places for more items.')
   const shown = new Set(visuals.map(({ place }) => place))
@@ -60,5 +91,8 @@ function wasteOf(page: Page, sample: Sample, samples: readonly Sample[]): number
   if (page.layout !== undefined && missing) {
     throw new WritingError('no_place', `It is made for a ${missing.kind}. Add one, or take another layout.`)
   }
-  return waste
+  return waste + texts.filter(({ place, text }) => !fits(text, place, sample)).length * TIGHT
 }
+
+/** A text that is far too long for its place is worse than a few empty places. */
+const TIGHT = 6

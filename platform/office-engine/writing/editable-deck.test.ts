@@ -3,9 +3,10 @@ import path from 'node:path'
 import { unpack } from '@quillstead/office-package/unpack'
 import { expect, test } from 'vitest'
 import { deck as slides, picture, table as tableFrame, textBox } from '../deck/deck.fixture.ts'
+import { checkSlides } from './check-slides.ts'
 import { type EditableDeck, openEditableDeck } from './editable-deck.ts'
 import type { Page } from './page.ts'
-import { template, TEMPLATE_SLIDES } from './template.fixture.ts'
+import { place, template, TEMPLATE_SLIDES } from './template.fixture.ts'
 
 const LIMITS = { maxFiles: 1000, maxBytes: 10_000_000 }
 
@@ -98,6 +99,28 @@ test('notes and what a file is a version of are kept in it', () => {
   second.set(one!, { notes: '' })
   expect(second.pages()[0]).not.toHaveProperty('notes')
   expect(openEditableDeck(template()).origin).toBeNull()
+})
+
+test('steps don’t get into places for figures, and figures do', () => {
+  const steps = ['Bestellung\nIm März', 'Lieferung\nIm April', 'Abnahme\nIm Mai']
+  const [own, figures] = deckWith(
+    { title: 'Der Umbau', items: steps },
+    { title: 'Was er bringt', items: ['12,500 m²\nPlatz', '61 %\nweniger Gas', '3\nJahre'] },
+  ).pages()
+  expect(own!.text).toContain('- Bestellung')
+  expect(figures!.items).toHaveLength(3)
+})
+
+test('where no place or several are for titles, the upper text in the largest letters is one', () => {
+  const named = (type: string) => (id: number, y: number, size: number, text: string) => {
+    const paragraph = `<a:p><a:r><a:rPr sz="${size}"/><a:t>${text}</a:t></a:r></a:p>`
+    return place(id, type, { x: 60, y, width: 800, height: 60 }, paragraph)
+  }
+  for (const write of [named('title'), named('body')]) {
+    const shapes = write(2, 40, 1400, 'Chapter') + write(3, 100, 3200, 'What it is about') + write(4, 300, 3200, 'Ida')
+    const [page] = openEditableDeck(slides([{ shapes }])).pages()
+    expect(page).toMatchObject({ title: 'What it is about', items: ['Chapter', 'Ida'] })
+  }
 })
 
 test('items take the arrangement for their number, and others can have their place', () => {
@@ -272,6 +295,74 @@ test.each(['pie', 'doughnut', 'stacked'] as const)(
     }
   },
 )
+
+/** The only slide of a new presentation with this look. */
+async function slideWith(page: Page): Promise<{ deck: EditableDeck; id: string; xml(): string; chart(): string }> {
+  const source = await readInk()
+  const deck = openEditableDeck(source, { template: source })
+  for (const { id } of deck.pages()) deck.remove(id)
+  const id = deck.add(page)
+  const find = (path: RegExp) => {
+    const parts = unpack(deck.save(), LIMITS)
+    return new TextDecoder().decode([...parts].find(([place]) => path.test(place))?.[1])
+  }
+  return { deck, id, xml: () => find(/slides\/slide\d+\.xml$/), chart: () => find(/charts\/chart\d*\.xml$/) }
+}
+
+test.each([
+  [{ title: 'A library after dark' }, 'Cover'],
+  [{ title: 'A library after dark', text: 'For the council, 12 March' }, 'Cover'],
+  [{ title: 'A library after dark', text: '- It is open\n- People come' }, 'Narrative'],
+  [{ title: 'A library after dark', text: 'For the council', layout: 'narrative' }, 'Narrative'],
+])('a presentation begins with a cover when its first slide says no more than one: %j', async (page, layout) => {
+  const { deck } = await slideWith(page)
+  expect(deck.pages()[0]).toMatchObject({ layout })
+  deck.add({ title: 'What follows', text: 'One line' })
+  expect(deck.pages()[1]!.layout).not.toBe('Cover')
+})
+
+test('long words shrink the texts beside each other, until they are gone again', async () => {
+  const items = ['Versorgungssicherheit\n- Gas', 'Wärme\n- Netze', 'Strom\n- Wind', 'Wasser\n- Pumpen']
+  const { deck, id, xml } = await slideWith({ layout: 'comparison', title: 'Vier Wege', items })
+  const sizes = () => new Set(Array.from(xml().matchAll(/ sz="(\d+)"/g), ([, size]) => size))
+  expect(sizes().size).toBe(2)
+  deck.set(id, { items: ['Sicherheit\n- Gas', ...items.slice(1)] })
+  expect(sizes().size).toBe(0)
+})
+
+test('columns of a table are as wide as their longest word, and figures with a unit end below each other', async () => {
+  const table = [
+    ['Part', 'What happens', 'Status', 'Cost', 'Until'],
+    ['Harbour', 'A pump takes its warmth from the river, and the houses get it', 'Implementation', '€ 14.2 M', '3 May'],
+    ['Old town', 'All lamps are changed', 'Plan', '€ 900 k', '12 March'],
+  ]
+  const { deck, xml } = await slideWith({ layout: 'table', title: 'The plan', table })
+  const ends = Array.from(xml().matchAll(/algn="(\w+)"(?:(?!<a:t>).)*<a:t>([^<]*)/gs), ([, end, text]) => [text, end])
+  expect(ends.filter(([, end]) => end === 'r').map(([text]) => text)).toEqual(['Cost', '€ 14.2 M', '€ 900 k'])
+  expect(await checkSlides(deck.save())).toEqual([])
+})
+
+const MONTHS = Array.from({ length: 12 }, (_, month) => `Month ${month + 1}`)
+
+test('a chart without room for its values has an axis, and takes the place of a missing text', async () => {
+  const chart: Page['chart'] = {
+    type: 'column',
+    unit: 'MWh',
+    categories: MONTHS,
+    series: [{ name: 'Heat', values: MONTHS.map((_, month) => 14_000 - 900 * month) }],
+  }
+  const made = await slideWith({ layout: 'chart', title: 'Less heat', chart })
+  const widthOf = () => Number(/<p:graphicFrame>.*?<a:ext cx="(\d+)"/s.exec(made.xml())![1]) / 12_700
+  expect(made.chart()).not.toContain('<c:showVal val="1"/>')
+  expect(made.chart().match(/<c:delete val="0"\/>/g)).toHaveLength(2)
+  expect(widthOf()).toBe(840)
+  made.deck.set(made.id, { text: '- It is warmer' })
+  expect(widthOf()).toBe(580)
+  expect(made.deck.pages()[0]).toMatchObject({ layout: 'Chart', text: '- It is warmer', chart })
+  made.deck.set(made.id, { text: '', chart: { ...chart, categories: ['Q1', 'Q2'], series: SERIES } })
+  expect(widthOf()).toBe(840)
+  expect(made.chart()).toContain('<c:showVal val="1"/>')
+})
 
 test('items beside a chart become points, and the chart keeps its frame', async () => {
   const deck = openEditableDeck(await readInk())

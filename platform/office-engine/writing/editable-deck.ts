@@ -2,17 +2,18 @@ import { openEditableParts } from '@quillstead/office-package/editable-parts'
 import { elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
 import { createOriginsReader } from '../deck/inherited-looks.ts'
 import { type ChangeWorkbook, takeValues } from './chart-values.ts'
-import { chooseSample, isSameLayout } from './choose-sample.ts'
+import { chooseSample, isSameLayout, type SampleChoice } from './choose-sample.ts'
 import { createSlideCopier, forgetUnused, targetOf } from './copy-slides.ts'
 import { readNotes, writeNotes } from './notes.ts'
 import type { DeckOrigin, Layout, Page } from './page.ts'
 import { readOrigin, writeOrigin } from './deck-origin.ts'
 import { describeLayouts } from './describe-layouts.ts'
-import { fitTexts } from './fit-texts.ts'
+import { fitTexts, hasRoomFor } from './fit-texts.ts'
+import { withoutForeignMarks } from './foreign-marks.ts'
 import { areArrangedAlike, isCopyOf, nameOfLayout, readSamples, type Sample } from './samples.ts'
 import { changeSlide, fillSlide, readTexts } from './slide-content.ts'
 import { openSlideList } from './slide-list.ts'
-import { everyShape, placesOf, type SlidePlaces } from './slide-places.ts'
+import { everyShape, type Place, placesOf, type SlidePlaces } from './slide-places.ts'
 import { createInstalledMeasure } from './text-room.ts'
 import type { VisualSetting } from './visual-setting.ts'
 import { readVisuals, workbookOf } from './visuals.ts'
@@ -96,8 +97,10 @@ export function openEditableDeck(
   }
 
   /** Makes the slide at this path a copy of the sample that suits the page, with the page's content. */
-  function compose(page: Page, path: string, usualLayout?: string): void {
-    const sample = chooseSample(page, allSamples(), usualLayout)
+  function compose(page: Page, path: string, place: Pick<SampleChoice, 'usual' | 'isFirst'>): void {
+    const fits: SampleChoice['fits'] = (text, { shape }, { path: samplePath }) =>
+      hasRoomFor(text, shape, originsOfSample(samplePath), measure)
+    const sample = chooseSample(page, allSamples(), { ...place, fits })
     for (const [reference, { type }] of parts.targets(path)) {
       if (type !== 'notesSlide') parts.forget(path, reference)
     }
@@ -132,8 +135,10 @@ export function openEditableDeck(
     // What people have put onto a slide would be lost if it were made anew.
     const isKept =
       changes.layout === undefined && (!template || !usual || !isCopyOf(everyShape(slide, setting.origins), usual))
+    const former = new Map([places.title, ...places.others].map((place) => [place, JSON.stringify(place?.shape)]))
     if (keepsLayout && changeSlide(places, changes, usual?.places, setting, isKept)) {
-      fitTexts(places, usual?.places, setting.origins, measure)
+      const isNew = (place: Place): boolean => JSON.stringify(place.shape) !== former.get(place)
+      fitTexts(places, usual?.places, setting.origins, measure, isNew)
       writeSlide(path, slide)
       return
     }
@@ -146,7 +151,7 @@ export function openEditableDeck(
     const { layout: _, text, items, ...page } = readPage(path)
     // A text takes the place of items, and they that of a text.
     const texts = 'text' in changes || 'items' in changes ? {} : { text, items }
-    compose({ ...page, ...texts, ...changes }, path, usual?.layout)
+    compose({ ...page, ...texts, ...changes }, path, { usual: usual?.layout })
   }
 
   /** Leaves everything as it was when the change fails. */
@@ -166,14 +171,15 @@ export function openEditableDeck(
     pages: () => slides.ids().map((id) => ({ id, ...readPage(pathOf(id)) })),
     layouts: () =>
       describeLayouts(allSamples(), (path) => ({ ...common, parts: source, path, origins: originsOfSample(path) })),
-    add: (page, at) =>
+    add: (given, at) =>
       attempt(() => {
+        const page = withoutForeignMarks(given)
         const path = parts.freePath('ppt/slides/slide#.xml')
-        compose(page, path)
+        compose(page, path, { isFirst: at === 0 || slides.ids().length === 0 })
         if (page.notes) writeNotes(parts, path, page.notes)
         return slides.add(path, at)
       }),
-    set: (id, changes) => attempt(() => change(id, changes)),
+    set: (id, changes) => attempt(() => change(id, withoutForeignMarks(changes))),
     move: (id, to) => parts.attempt(() => (pathOf(id), slides.move(id, to))),
     remove: (id) => parts.attempt(() => (pathOf(id), slides.remove(id))),
     async calculate() {

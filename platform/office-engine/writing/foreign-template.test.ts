@@ -61,7 +61,7 @@ test('slides without any placeholder become a template', () => {
   }
   const made = openEditableDeck(takeTemplate(deck([slide])))
   made.add({ title: 'Members stay', text: 'They like it' })
-  expect(made.pages()[1]!.items).toEqual(['Members stay', 'They like it'])
+  expect(made.pages()[1]).toMatchObject({ title: 'Members stay', text: 'They like it' })
 })
 
 test('an empty slide has the places of its layout', () => {

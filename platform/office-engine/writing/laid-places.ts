@@ -16,6 +16,8 @@ export interface LaidPlace {
   part: number | undefined
   /** Its first line, when that is a figure that breaks. */
   brokenFigure: string | undefined
+  /** One that is longer than a line. */
+  brokenWord: string | undefined
 }
 
 export interface LaidLine extends Box {
@@ -59,6 +61,7 @@ export function layPlace(place: Place, setting: Setting): LaidPlace | undefined 
     lines: laid,
     box: around(laid),
     brokenFigure: figure && figure.lines > 1 ? figure.runs.map(textOf).join('') : undefined,
+    brokenWord: lines.map((line) => line.brokenWord()).find((word) => word !== undefined),
     part: fits ? undefined : Math.min(0.95, height / needed),
   }
 }

@@ -38,6 +38,6 @@ export interface DeckOrigin {
 /** What doesn't look right on a slide. `message` says what to cut or move. */
 export interface Finding {
   page_id: string
-  code: 'overflow' | 'overlap' | 'small' | 'contrast' | 'outside'
+  code: 'overflow' | 'overlap' | 'small' | 'contrast' | 'outside' | 'leftover'
   message: string
 }

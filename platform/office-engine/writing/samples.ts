@@ -4,7 +4,15 @@ import { createOriginsReader, placeholderOf } from '../deck/inherited-looks.ts'
 import { SLIDE_TYPE, targetOf } from './copy-slides.ts'
 import { drawn, paragraphsOf } from './place-text.ts'
 import { openSlideList } from './slide-list.ts'
-import { areaOf, type Box, everyShape, type Place, placesOf, type SlidePlaces } from './slide-places.ts'
+import {
+  areaOf,
+  type Box,
+  everyShape,
+  type Place,
+  placesOf,
+  roomWithoutTexts,
+  type SlidePlaces,
+} from './slide-places.ts'
 
 /** A slide that new ones are copied from. */
 export interface Sample {
@@ -124,8 +132,12 @@ export function areArrangedAlike(one: SlidePlaces, other: SlidePlaces): boolean 
 
 /** Whether nothing stands on a slide that isn't where a copy of the sample would have it. */
 export function isCopyOf(shapes: readonly Place[], sample: Sample): boolean {
+  const { others, visuals } = sample.places
+  const grown = [...others, ...visuals.map(({ place }) => place)].map((place) => {
+    return { box: roomWithoutTexts(place, sample.places) }
+  })
   return shapes.every(({ box }) =>
-    sample.shapes.some(({ box: other }) => {
+    [...sample.shapes, ...grown].some(({ box: other }) => {
       return isNear(box.x, other.x) && isNear(box.y, other.y) && isNear(box.width, other.width)
     }),
   )

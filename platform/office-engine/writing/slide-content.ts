@@ -4,7 +4,7 @@ import type { Origins } from '../deck/inherited-looks.ts'
 import type { Page } from './page.ts'
 import { paragraphsOf, readText, writeText } from './place-text.ts'
 import { planPage, VISUAL_KINDS } from './plan-page.ts'
-import type { Place, SlidePlaces, VisualKind } from './slide-places.ts'
+import { type Place, roomWithoutTexts, type SlidePlaces, type VisualKind } from './slide-places.ts'
 import type { VisualSetting } from './visual-setting.ts'
 import { changeVisual, readVisuals, writeVisual } from './visuals.ts'
 
@@ -28,7 +28,11 @@ export function fillSlide(places: SlidePlaces, page: Page, setting: VisualSettin
   for (const place of [places.title, ...places.others, ...places.visuals.map((visual) => visual.place)]) {
     if (place && !filled.has(place)) removeShape(place)
   }
-  for (const { place, kind } of visuals) writeVisual(kind, page, place, places, setting)
+  const isAlone = texts.every(({ place }) => place === places.title)
+  for (const { place, kind } of visuals) {
+    const box = isAlone && kind !== 'picture' ? roomWithoutTexts(place, places) : place.box
+    writeVisual(kind, page, { ...place, box }, places, setting)
+  }
 }
 
 /**
@@ -60,6 +64,9 @@ export function changeSlide(
   }))
   if (changes.items && (items.length !== others.length || given.length > others.length)) return false
   if (texts.some(({ place, text }) => !place && text?.trim())) return false
+  // A chart takes the room of a text that goes.
+  const isFreed = texts.some(({ place, text }) => place && place !== title && !text?.trim())
+  if (isFreed && !mayShrink && visuals.some(({ kind }) => kind !== 'picture')) return false
   if (shown.some(({ place, isGiven }) => !place && isGiven)) return false
 
   for (const { place, text, sample } of texts) {

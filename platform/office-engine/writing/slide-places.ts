@@ -32,7 +32,7 @@ export function placesOf(slide: XmlElement, origins: Origins): SlidePlaces {
   const shapes = everyShape(slide, origins)
   const places = shapes.filter(({ shape }) => shape.name === 'sp' && isForText(shape))
   const titles = places.filter(({ shape }) => /^(ctrT|t)itle$/.test(placeholderOf(shape)?.attributes.type ?? ''))
-  const title = titles.length === 1 ? titles[0] : undefined
+  const title = titles.length === 1 ? titles[0] : titleAmong(titles.length > 0 ? titles : places, origins)
   const visuals = shapes.flatMap((place) => {
     const kind = kindOfVisual(place)
     return kind ? [{ kind, place }] : []
@@ -42,6 +42,37 @@ export function placesOf(slide: XmlElement, origins: Origins): SlidePlaces {
     others: inReadingOrder(places.filter((place) => place !== title)),
     visuals: visuals.toSorted((one, other) => areaOf(other.place) - areaOf(one.place)),
   }
+}
+
+/** The upper one in the largest letters. Figures stand beside others that are as large, and a single text is none. */
+function titleAmong(places: readonly Place[], origins: Origins): Place | undefined {
+  if (places.length < 2) return undefined
+  const sizes = new Map(places.map((place) => [place, sizeOfText(place.shape, origins)]))
+  const largest = Math.max(...sizes.values())
+  const [first, next] = places
+    .filter((place) => sizes.get(place) === largest)
+    .toSorted((one, other) => one.box.y - other.box.y)
+  return first && next && next.box.y - first.box.y <= ROW_TOLERANCE ? undefined : first
+}
+
+function sizeOfText(shape: XmlElement, origins: Origins): number {
+  const paragraphs = elementsOf(childOf(shape, 'txBody') ?? shape).filter(({ name }) => name === 'p')
+  const paragraph = paragraphs.find((one) => textOf(one).trim() !== '')
+  const run = paragraph && elementsOf(paragraph).find(({ name }) => name === 'r')
+  const levels = origins.levelsOf(shape, Number(childOf(paragraph, 'pPr')?.attributes.lvl ?? 0))
+  const looks = [childOf(run, 'rPr'), ...levels.map((level) => childOf(level, 'defRPr'))]
+  return Number(looks.find((look) => look?.attributes.sz !== undefined)?.attributes.sz ?? 0)
+}
+
+/** What a chart or a table can take when no text stands beside it. */
+export function roomWithoutTexts({ box }: Place, { title, others, visuals }: SlidePlaces): Box {
+  if (visuals.length > 1) return box
+  const boxes = [box, ...others.map((other) => other.box)]
+  const [x, y] = [Math.min(...boxes.map((one) => one.x)), Math.min(...boxes.map((one) => one.y))]
+  const right = Math.max(...boxes.map((one) => one.x + one.width))
+  const bottom = Math.max(...boxes.map((one) => one.y + one.height))
+  const isBelowTitle = !title || title.box.y + title.box.height <= y + 1 || title.box.x + title.box.width <= x + 1
+  return isBelowTitle ? { x, y, width: right - x, height: bottom - y } : box
 }
 
 /** Tables grow: down to whatever stands below them, or to the margin of a slide of this height. */

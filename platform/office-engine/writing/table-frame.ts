@@ -1,6 +1,9 @@
 import { childOf, descendants, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { EMU_PER_POINT, type Setting } from '../deck/lay-paragraphs.ts'
-import { layTable } from '../deck/lay-tables.ts'
+import { fittingLines } from '../deck/lay-body.ts'
+import { brokenWordIn, layTable } from '../deck/lay-tables.ts'
+import { widestWord } from '../deck/text-lines.ts'
+import { SAFE_PART } from './fit-texts.ts'
 import { drawn, paragraphsOf, writeText } from './place-text.ts'
 import type { Box } from './slide-places.ts'
 import { WritingError } from './writing-error.ts'
@@ -37,11 +40,15 @@ export function writeTable(
   const usual = usualSize(sample)
   const largest = Math.min(usual, rows.length > 10 ? 12 : rows.length > 8 ? 14 : rows.length > 6 ? 16 : 18)
   let height = 0
+  let fittingTable: XmlElement | undefined
   for (const size of [largest, ...SIZES.filter((smaller) => smaller < largest)]) {
     const table = fill(sample, rows, box, size === usual ? undefined : size, setting)
     height = heightOf(table)
-    if (height <= box.height + 1) return table
+    if (height > box.height + 1) continue
+    fittingTable = table
+    if (brokenWordIn(table, setting) === undefined) return table
   }
+  if (fittingTable) return fittingTable
   const fitting = Math.floor((rows.length * box.height) / height)
   return refuse(
     `The table has ${rows.length} rows, and about ${fitting} fit. Keep those that matter, shorten their texts, or make several pages.`,
@@ -62,6 +69,7 @@ export function heightOf(table: XmlElement): number {
 
 const SIZES = [16, 14, 12]
 const USUAL_SIZE = 18
+const USUAL_MARGIN = '91440'
 const MOST_COLUMNS = 10
 const ROW_HEIGHT = { min: 24, max: 54 }
 /** In letters; longer texts break. */
@@ -75,7 +83,7 @@ function fill(
   setting: Setting,
 ): XmlElement {
   const columns = rows[0]!.map((_, column) => rows.map((row) => row[column]!))
-  const areNumbers = columns.map(([, ...texts]) => texts.every((text) => NUMBER.test(text)))
+  const areNumbers = columns.map(([, ...texts]) => texts.every(isFigure))
   const height = Math.min(ROW_HEIGHT.max, Math.max(ROW_HEIGHT.min, box.height / rows.length))
   const patterns = rowsOf(sample).map(cellsOf)
   const written = rows.map((texts, row) => {
@@ -89,10 +97,18 @@ function fill(
     })
     return drawn('tr', { h: emu(height) }, cells)
   })
+  const needed = columns.map((texts, column) =>
+    Math.max(
+      ...written.map((row, index) => {
+        const isWhole = column > 0 && index > 0 && areNumbers[column]! && texts[index] !== ''
+        return neededWidth(cellsOf(row)[column]!, isWhole, setting)
+      }),
+    ),
+  )
   const grid = drawn(
     'tblGrid',
     {},
-    widthsOf(columns, box.width).map((width) => drawn('gridCol', { w: emu(width) })),
+    widthsOf(columns, needed, box.width).map((width) => drawn('gridCol', { w: emu(width) })),
   )
   const properties = childOf(sample, 'tblPr')
   const table = drawn('tbl', {}, [...(properties ? [properties] : []), grid, ...written])
@@ -103,7 +119,14 @@ function fill(
   return table
 }
 
-const NUMBER = /^[\s\d.,%€$£¥+−–-]*$/
+function isFigure(text: string): boolean {
+  return /^[\s\d.,%\p{Sc}+−–-]*$/u.test(text) || (WITH_UNIT.test(text) && !MONTH.test(text))
+}
+
+/** Such as "€ 6.2 M", "1.250 MWh" and "3 Mio. €". */
+const WITH_UNIT =
+  /^[<>≈~±+−–-]?\s*(\p{Sc}|[A-Z]{3})?\s*\d([\d\s.,’']*\d)?\s*([%‰]|\p{Sc}|[\p{L}°][\p{L}/²³]{0,4}\.?(\s?\p{Sc})?)?$/u
+const MONTH = /\d\s+(jan|feb|m[aä]r|apr|ma[iy]|jun|jul|aug|sep|o[ck]t|nov|de[cz])/i
 
 /** First and last ones look like those of the sample, and between them all that it has take turns. */
 function patternOf<Part>(patterns: readonly Part[], index: number, length: number, isColumn = false): Part {
@@ -143,8 +166,32 @@ export function checkedRows(given: readonly (readonly unknown[])[]): string[][] 
   return rows.map((row) => Array.from({ length }, (_, column) => String(row[column] ?? '').trim()))
 }
 
-/** By their longest texts. */
-function widthsOf(columns: readonly (readonly string[])[], width: number): number[] {
+/** What the longest word of a cell takes, or all of a figure with its unit. */
+function neededWidth(cell: XmlElement, isWhole: boolean, setting: Setting): number {
+  const body = childOf(cell, 'txBody')
+  const { marL = USUAL_MARGIN, marR = USUAL_MARGIN } = childOf(cell, 'tcPr')?.attributes ?? {}
+  const lines = body ? fittingLines(body, undefined, 0, { ...setting, shape: cell, width: Infinity }) : []
+  const widths = lines.map((line) => (isWhole ? line.span().width : widestWord(line.runs, setting.measure).width))
+  return Math.max(0, ...widths) / SAFE_PART + (Number(marL) + Number(marR)) / EMU_PER_POINT
+}
+
+/** By their longest texts, but so that no word breaks if there is room for all of them. */
+function widthsOf(columns: readonly (readonly string[])[], needed: readonly number[], width: number): number[] {
+  const wanted = wantedWidths(columns, width)
+  const least = needed.reduce((sum, one) => sum + one, 0)
+  if (least >= width) return needed.map((one) => (one * width) / least)
+  const tight = new Set<number>()
+  for (;;) {
+    const taken = [...tight].reduce((sum, column) => sum + needed[column]!, 0)
+    const shared = wanted.reduce((sum, one, column) => (tight.has(column) ? sum : sum + one), 0)
+    const widths = wanted.map((one, column) => (tight.has(column) ? needed[column]! : (one * (width - taken)) / shared))
+    const tooNarrow = widths.findIndex((one, column) => !tight.has(column) && one < needed[column]!)
+    if (tooNarrow === -1) return widths
+    tight.add(tooNarrow)
+  }
+}
+
+function wantedWidths(columns: readonly (readonly string[])[], width: number): number[] {
   const lengths = columns.map((texts) => {
     const longest = Math.max(...texts.map((text) => Math.max(...text.split('\n').map(lengthOf))))
     return Math.min(COLUMN.max, Math.max(COLUMN.min, longest))

@@ -2,8 +2,10 @@ import type { EditableParts } from '@quillstead/office-package/editable-parts'
 import type { OfficeTarget } from '@quillstead/office-package/office-parts'
 import { childOf, descendants, elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
 import { tag } from '@quillstead/office-package/write-xml'
-import { readChart } from '../deck/chart-data.ts'
-import { EMU_PER_POINT } from '../deck/lay-paragraphs.ts'
+import { type ChartData, PIXELS_PER_POINT, readChart } from '../deck/chart-data.ts'
+import { createPen } from '../deck/chart-pen.ts'
+import { haveValuesRoom } from '../deck/chart-values.ts'
+import { EMU_PER_POINT, type Setting } from '../deck/lay-paragraphs.ts'
 import { writeChart } from './chart-part.ts'
 import { changeValues } from './chart-values.ts'
 import { writeWorkbook } from './chart-workbook.ts'
@@ -25,9 +27,7 @@ export function readVisuals({ visuals }: SlidePlaces, { parts, path, origins }: 
   const shapeOf = (wanted: VisualKind): XmlElement | undefined =>
     visuals.find(({ kind }) => kind === wanted)?.place.shape
   const table = firstIn(shapeOf('table'), 'tbl')
-  const chart = targetIn(shapeOf('chart'), parts, path)
-  const part = chart && parts.parts.get(chart)
-  const data = part && readChart(parseXml(part), origins.colourOf)
+  const data = readChartIn(shapeOf('chart'), { parts, path, origins })
   const written = data && chartFrom(data)
   const picture = targetIn(shapeOf('picture'), parts, path)
   return {
@@ -35,6 +35,23 @@ export function readVisuals({ visuals }: SlidePlaces, { parts, path, origins }: 
     ...(written && { chart: written }),
     ...(picture && { picture: picture.slice(picture.lastIndexOf('/') + 1) }),
   }
+}
+
+/** Nothing for kinds that aren't known. */
+export function readChartIn(
+  shape: XmlElement | undefined,
+  { parts, path, origins }: Pick<VisualSetting, 'parts' | 'path' | 'origins'>,
+): ChartData | undefined {
+  const chart = firstIn(shape, 'chart') && targetIn(shape, parts, path)
+  const part = chart && parts.parts.get(chart)
+  return part ? readChart(parseXml(part), origins.colourOf) : undefined
+}
+
+/** Whether the values in a chart keep clear of each other. */
+export function hasRoomForValues(chart: ChartData, { width, height }: Box, { origins, measure }: Setting): boolean {
+  const fonts = ['+mn-lt', '+mn-ea'].flatMap((name) => origins.fontOf(name) ?? [])
+  const size = { width: width * PIXELS_PER_POINT, height: height * PIXELS_PER_POINT }
+  return haveValuesRoom(chart, size, createPen([...fonts, 'sans-serif'].join(', '), measure).widthOf)
 }
 
 /** Whether other values in the table or chart that stands there are enough. All else stays as somebody may have made it. */
@@ -57,7 +74,7 @@ export function writeVisual(
       ? writePicture(page.picture!, place, page.title, setting)
       : kind === 'table'
         ? tableFrame(page.table!, place, roomToGrow(place, places, setting.size.height), setting)
-        : frameOf(place, box, CHART, chartOf(page.chart!, shape, setting), page.title)
+        : frameOf(place, box, CHART, chartOf(page.chart!, place, setting), page.title)
   parent.children[parent.children.indexOf(shape)] = written
 }
 
@@ -81,7 +98,7 @@ function changeChart(given: Chart, shape: XmlElement, { parts, path, origins, ch
   return true
 }
 
-function chartOf(given: Chart, shape: XmlElement, setting: VisualSetting): XmlElement {
+function chartOf(given: Chart, { shape, box }: Place, setting: VisualSetting): XmlElement {
   const { parts, path, origins, changedCharts } = setting
   const chart = checkedChart(given)
   const known = firstIn(shape, 'chart')
@@ -95,7 +112,10 @@ function chartOf(given: Chart, shape: XmlElement, setting: VisualSetting): XmlEl
   const workbookReference = workbook?.[0] ?? parts.refer(place, { path: workbookPath, type: 'package' })
   const part = parts.parts.get(place)
   const colour = part ? chartColourOf(parseXml(part)) : textColourOf(shape, origins)
-  parts.write(place, recolour(writeChart(chart, workbookReference), colour), `${FORMAT}.drawingml.chart+xml`)
+  const withValues = writeChart(chart, workbookReference)
+  const hasRoom = hasRoomForValues(readChart(withValues, origins.colourOf)!, box, setting)
+  const written = hasRoom ? withValues : writeChart(chart, workbookReference, false)
+  parts.write(place, recolour(written, colour), `${FORMAT}.drawingml.chart+xml`)
   const id = knownPath ? reference : parts.refer(path, { path: place, type: 'chart' })
   return parseXml(tag('c:chart', { 'xmlns:c': CHART, 'xmlns:r': RELATIONS, 'r:id': id }))
 }
