@@ -60,13 +60,34 @@ test('a window that a page asks for is guarded like every other, and none of the
   expect(opened.url).toBe('quillstead-preview://local/token/report.html')
   expect(windowManager.count()).toBe(1)
 
-  expect(await opened.navigate('https://elsewhere.example/')).toBe(false)
-  opened.wantWindow('https://third.example/')
-  expect(host.record.openedUrls).toEqual([
-    'https://news.example/',
-    'https://elsewhere.example/',
-    'https://third.example/',
-  ])
+  page.wantWindow('quillstead://app/settings')
+  await settled()
+  expect(await windows()[2]!.page.navigate('https://elsewhere.example/')).toBe(false)
+  expect(host.record.openedUrls).toEqual(['https://news.example/', 'https://elsewhere.example/'])
+})
+
+test('a file in a window of its own leads nowhere before the user has been asked in the application', async () => {
+  const { createMainWindow, windows, host, settled } = createWindowRoom()
+  createMainWindow()
+  await settled()
+  const { page } = windows()[0]!
+  page.wantWindow('quillstead-preview://local/token/report.html')
+  await settled()
+  const file = windows()[1]!.page
+  file.wantWindow('https://news.example/', 'written-link')
+  file.wantWindow('https://evil.example/?secret', 'document')
+  expect(await file.navigate('https://evil.example/?more')).toBe(false)
+  expect(await file.navigate('quillstead://app/automation')).toBe(false)
+  file.wantWindow('quillstead://app/automation', 'document')
+  expect(await file.navigate('quillstead-preview://local/token/next.html')).toBe(true)
+  await settled()
+  expect(windows()).toHaveLength(2)
+  expect(windows()[0]!.isFocused()).toBe(true)
+  expect(host.record.openedUrls).toEqual(['https://news.example/'])
+  const asked = page.sent.filter(({ channel }) => channel === 'quillstead:event:link-out')
+  expect(asked.map(({ payload }) => payload)).toEqual(
+    ['secret', 'more'].map((word) => ({ url: `https://evil.example/?${word}` })),
+  )
 })
 
 test('a foreign document in a page opens none of the application’s screens, and the user hears of its addresses', async () => {

@@ -1,3 +1,4 @@
+import { eventChannel, LINK_OUT_EVENT } from '../bridge/channels.ts'
 import type { HostWindow, HostWindows } from '../host/desktop-host.ts'
 import type { NavigationGuard } from './navigation-guard.ts'
 import { cascadeQuillsteadWindowBounds, focusQuillsteadWindow, type QuillsteadWindowManager } from './window-manager.ts'
@@ -79,7 +80,7 @@ export function createMainWindowOpener(dependencies: MainWindowDependencies): Ma
   }
 
   /** Every window of the application comes from here, those that its pages ask for too. */
-  function createGuardedWindow(source: HostWindow | null): HostWindow {
+  function createGuardedWindow(source: HostWindow | null, shows: 'application' | 'file' = 'application'): HostWindow {
     const window = dependencies.windows.create({
       ...cascadeQuillsteadWindowBounds(source?.bounds(), { width: 1440, height: 960 }),
       minWidth: 1040,
@@ -93,10 +94,16 @@ export function createMainWindowOpener(dependencies: MainWindowDependencies): Ma
       backgroundThrottling: false,
     })
     installQuillsteadWindowShortcuts(window, { openNewWindow: () => createMainWindow({ forceNew: true }) })
-    dependencies.navigationGuard.protectMainWindowNavigation(window.page, (url) =>
-      load(createGuardedWindow(window), url),
-    )
+    const { protectFileNavigation, protectMainWindowNavigation } = dependencies.navigationGuard
+    if (shows === 'file') protectFileNavigation(window.page, askInApplication)
+    else protectMainWindowNavigation(window.page, (url, wanted) => load(createGuardedWindow(window, wanted), url))
     return window
+  }
+
+  /** Where a file is shown alone, no page of the application could ask. */
+  function askInApplication(url: string): void {
+    const window = windowManager.getPreferred()
+    if (focusQuillsteadWindow(window)) window?.page.send(eventChannel(LINK_OUT_EVENT), { url })
   }
 
   function load(window: HostWindow, url: string, onFailure = () => {}): void {

@@ -9,8 +9,10 @@ export interface NavigationGuardDependencies {
 
 export interface NavigationGuard {
   isQuillsteadRendererNavigationUrl(url: string): boolean
-  /** `openWindow` shows one of the application's own URLs in a window that is guarded too. */
-  protectMainWindowNavigation(page: HostPage, openWindow: (url: string) => void): void
+  /** `openWindow` shows one of the application's own URLs, or a file of the user, in a window that is guarded too. */
+  protectMainWindowNavigation(page: HostPage, openWindow: (url: string, shows: 'application' | 'file') => void): void
+  /** For a window that shows a file, which is a foreign document. `ask` has the user decide whether an address opens. */
+  protectFileNavigation(page: HostPage, ask: (url: string) => void): void
 }
 
 /**
@@ -23,9 +25,13 @@ export function createNavigationGuard({
 }: NavigationGuardDependencies): NavigationGuard {
   const developmentServer = developmentServerUrl === null ? null : new URL(developmentServerUrl)
 
+  function isFile(url: string): boolean {
+    return FILE_PREFIXES.some((prefix) => url.trim().startsWith(prefix))
+  }
+
   function isQuillsteadRendererNavigationUrl(url: string): boolean {
     const address = url.trim()
-    if (APPLICATION_PREFIXES.some((prefix) => address.startsWith(prefix))) return true
+    if (isFile(address) || SCREEN_PREFIXES.some((prefix) => address.startsWith(prefix))) return true
     if (!developmentServer) return false
     // Not compared by origin: a "blob:" URL has the origin of the page that made it.
     const parsed = URL.parse(address)
@@ -44,7 +50,7 @@ export function createNavigationGuard({
     protectMainWindowNavigation(page, openWindow) {
       page.on('window-wanted', (url, wish) => {
         const isOwn = isQuillsteadRendererNavigationUrl(url)
-        if (wish === 'application' && isOwn) openWindow(url)
+        if (wish === 'application' && isOwn) openWindow(url, isFile(url) ? 'file' : 'application')
         // Nobody but the application opens its screens.
         else if (isOwn) return
         else if (wish === 'document') page.send(eventChannel(LINK_OUT_EVENT), { url })
@@ -56,15 +62,27 @@ export function createNavigationGuard({
         handToBrowser(url)
       })
     },
+    protectFileNavigation(page, ask) {
+      page.on('window-wanted', (url, wish) => {
+        if (isQuillsteadRendererNavigationUrl(url)) return
+        if (wish === 'written-link') handToBrowser(url)
+        else ask(url)
+      })
+      page.on('will-navigate', (event, url) => {
+        if (isFile(url)) return
+        event.preventDefault()
+        if (!isQuillsteadRendererNavigationUrl(url)) ask(url)
+      })
+    },
   }
 }
 
-const APPLICATION_PREFIXES = [
-  'quillstead://app/',
+const SCREEN_PREFIXES = ['quillstead://app/', 'tavel://app/']
+
+const FILE_PREFIXES = [
   'quillstead-attachment://',
   'quillstead-avatar://',
   'quillstead-preview://',
-  'tavel://app/',
   'tavel-attachment://',
   'tavel-avatar://',
   'tavel-preview://',

@@ -101,13 +101,20 @@ test.each(Object.entries(PLACES))('%s tells nobody anything', async (_, open) =>
   expect(heard.filter((name) => !name.endsWith('.free'))).toEqual([])
 })
 
-test('only links that stand in the file of a site lead on unasked', async () => {
-  let wishes: string[] = []
-  const stop = window.page.on('window-wanted', (url, wish) => void wishes.push(`${wish} ${url}`))
-  const { href } = new URL('links.html', siteUrl)
-  await writeFile(
-    path.join(folder, 'links.html'),
-    `<!doctype html><style>a, button { position: fixed; inset: 0; background: white }</style>
+const LINKS_OUT = {
+  written: 'written-link https://news.example/?a=1&b=2',
+  changed: 'document https://changed.site.example/?secret',
+  window: 'document https://window.site.example/?secret',
+  form: 'document https://form.site.example/?secret=',
+  screen: 'document quillstead://app/automation',
+}
+
+test.each(['a frame', 'a window of its own'])(
+  'only links that stand in the file of a site in %s lead on unasked',
+  async (place) => {
+    await writeFile(
+      path.join(folder, 'links.html'),
+      `<!doctype html><style>a, button { position: fixed; inset: 0; background: white }</style>
       <a href="https://news.example/?a=1&amp;b=2">News</a><script>
         const way = location.hash.slice(1)
         const secret = 'https://' + way + '.site.example/?secret'
@@ -118,27 +125,30 @@ test('only links that stand in the file of a site lead on unasked', async () => 
         if (way === 'screen') link.href = 'https://app.quillstead.invalid/automation'
         top.postMessage({ way, seen: true }, '*')
       </script>`,
-  )
-  const user = await playUser(window)
-  for (const [way, wanted] of Object.entries({
-    written: 'written-link https://news.example/?a=1&b=2',
-    changed: 'document https://changed.site.example/?secret',
-    window: 'document https://window.site.example/?secret',
-    form: 'document https://form.site.example/?secret=',
-    screen: 'document quillstead://app/automation',
-  })) {
-    await window.page.evaluate('document.body.replaceChildren()')
-    await show(href, way)
-    wishes = []
-    await vi.waitFor(async () => {
-      // Until the frame has been painted the click goes to the page below it.
-      if (wishes.length === 0) await user.click(40, 40)
-      expect(wishes[0]).toBe(wanted)
-    })
-  }
-  stop()
-  expect(heard.filter((name) => name.endsWith('.site'))).toEqual([])
-})
+    )
+    const { href } = new URL('links.html', siteUrl)
+    for (const [way, wanted] of Object.entries(LINKS_OUT)) {
+      await window.page.evaluate('document.body.replaceChildren()')
+      const isFrame = place === 'a frame'
+      if (isFrame) await show(href, way)
+      const shown = isFrame ? window : await host.open(`${href}#${way}`)
+      const wishes: string[] = []
+      const stop = [
+        shown.page.on('window-wanted', (url, wish) => void wishes.push(`${wish} ${url}`)),
+        shown.page.on('will-navigate', (_, url) => void wishes.push(`unasked ${url}`)),
+      ]
+      const user = await playUser(shown)
+      await vi.waitFor(async () => {
+        // Until the frame has been painted the click goes to the page below it.
+        if (wishes.length === 0) await user.click(40, 40)
+        expect(wishes[0]).toBe(wanted)
+      })
+      for (const off of stop) off()
+      if (!isFrame) shown.destroy()
+    }
+    expect(heard.filter((name) => name.endsWith('.site'))).toEqual([])
+  },
+)
 
 test('a site takes the keyboard from nobody', async () => {
   const script = `const field = document.querySelector('input')

@@ -155,6 +155,7 @@ test('a preview in a window of its own leads out of it only with the user', asyn
     event.preventDefault()
     asked.push(url)
   })
+  preview.page.on('window-wanted', (url) => void asked.push(url))
   await vi.waitFor(async () => expect(await preview.page.evaluate('tries')).toBeGreaterThan(5))
   expect(asked).toEqual([])
   await (await playUser(preview)).click(20, 15)

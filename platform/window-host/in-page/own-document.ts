@@ -9,14 +9,15 @@ export function isOwnDocument(applicationRoots: readonly string[]): boolean {
 }
 
 /**
- * Whether this is a document on an origin of its own that the application shows in a frame: a file, or a site. Documents
- * that a site has made itself have its origin, too, though no host.
+ * Whether this is a document on an origin of its own that the application shows: a file, or a site. Documents that a site
+ * has made itself have its origin, too, though no host.
  */
 export function isPreviewDocument(): boolean {
-  return window !== window.top && location.origin.endsWith(PREVIEW_HOSTS)
+  return location.origin.endsWith(PREVIEW_HOSTS)
 }
 
 /** Whether a page of the application shows this document as a web site, which has more than one file. */
 export function isSiteDocument(): boolean {
-  return isPreviewDocument() && window.parent === window.top && /\.(site|runner)\./.test(location.hostname)
+  const isFrame = window !== window.top && window.parent === window.top
+  return isFrame && isPreviewDocument() && /\.(site|runner)\./.test(location.hostname)
 }
