@@ -153,7 +153,7 @@ test('a workbook shows the sheet that is chosen, and a written document its text
 const SHOWN =
   '[role=table], .slide-preview, article, .markdown-view__page, .quillstead-error-state, .ProseMirror, ' +
   '.cm-content, figure img[src], audio, .unsupported-view'
-const OTHER_KINDS = ['notes.txt', 'letter.md', 'seeds.md', 'costs.svg', 'tone.wav', 'plan.dwg']
+const OTHER_KINDS = ['notes.txt', 'server.log', 'letter.md', 'seeds.md', 'costs.svg', 'tone.wav', 'plan.dwg']
 
 test.each(['lang=en', 'lang=zh'])('documents are open to everybody: %s', async (query) => {
   await open(OFFICE_SAMPLES[0]!.name, `&${query}`)

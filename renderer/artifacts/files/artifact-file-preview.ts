@@ -1,4 +1,4 @@
-import type { FileContentDescriptor, FileEntry } from '@quillstead/types/file-reference'
+import type { FileContentDescriptor, FileEntry, FileReadQuery, FileReadView } from '@quillstead/types/file-reference'
 import type { ProductFilePort } from '@quillstead/types/product-file-port'
 import { type Ref, shallowReactive, shallowReadonly, shallowRef } from 'vue'
 import { fileReferenceTarget } from '../../shell/bridge/file-reference.ts'
@@ -231,10 +231,26 @@ export function openArtifactFilePreview<Actions extends ArtifactRepository>(
     }
   }
 
+  /** For files that don't lie on this computer. */
+  async function* readTextParts(): AsyncGenerator<string, void> {
+    const { version } = watched
+    const { file_ref } = version.file
+    for (let offset: number | null = 0; offset !== null;) {
+      const query: FileReadQuery = { file_ref, offset, limit: TEXT_PART_BYTES }
+      const view: FileReadView = await watched.ask(version, (signal) =>
+        port.readFile(fileReferenceTarget(file_ref), query, { signal }),
+      )
+      if (view.text === null) throw new ArtifactFailure('noFileContent')
+      yield view.text
+      offset = view.next_offset
+    }
+  }
+
   return {
     entry,
     descriptor: shallowReadonly(descriptor),
     repository: {
+      readTextParts,
       ...(actions?.repository as Actions),
       async list() {
         watched.signal.throwIfAborted()
@@ -270,6 +286,8 @@ export function openArtifactFilePreview<Actions extends ArtifactRepository>(
   }
 }
 
+/** More isn't given at once. */
+const TEXT_PART_BYTES = 64 * 1024
 const MAX_TRIES = 5
 
 /** A long presentation takes longer to draw than a read may. It is drawn on meanwhile, and the next read waits for it. */

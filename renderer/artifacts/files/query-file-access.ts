@@ -121,6 +121,11 @@ export function createQueryFileAccess({
           await checkAccess()
           return localPath
         },
+        ...(localPath && {
+          async *readTextParts() {
+            yield* local.readTextParts(await localTarget(localPath))
+          },
+        }),
         openInFileManager: async () => repository.openInFileManager(await target()),
         listOpenMethods: async () => repository.listOpenMethods(await target()),
         openWithMethod: async ({ method }) => repository.openWithMethod({ ...(await target()), method }),

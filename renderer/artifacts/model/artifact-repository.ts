@@ -11,6 +11,8 @@ export interface ArtifactRepository {
   get?(request: { artifactId: string; sessionId: string; workspace: WorkspaceRecord }): Promise<PreviewArtifact | null>
   getCapabilities?(request: ArtifactRequest): ArtifactCapabilities
   read?(request: ArtifactRequest): Promise<ArtifactReadResult>
+  /** The text from its beginning on, for as long as somebody asks for more. */
+  readTextParts?(request: ArtifactRequest): AsyncGenerator<string, void>
   /** An autosave leaves fewer former versions behind. */
   saveText?(request: ArtifactRequest & { text: string; autosave?: boolean }): Promise<void>
   getShareState?(request: ArtifactRequest): Promise<ArtifactShareState | null>

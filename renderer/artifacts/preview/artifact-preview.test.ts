@@ -1,4 +1,4 @@
-import { flushPromises, shallowMount } from '@vue/test-utils'
+import { flushPromises, mount, shallowMount } from '@vue/test-utils'
 import type { LocalOpenMethod, WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { createPinia } from 'pinia'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -6,6 +6,7 @@ import { nextTick, type SetupContext } from 'vue'
 import { type ArtifactReadResult, NO_ARTIFACT_CAPABILITIES } from '../model/artifact-repository.ts'
 import type { PreviewArtifact } from '../model/preview-artifact.ts'
 import QuillsteadArtifactOpenWithMenu from '../controls/QuillsteadArtifactOpenWithMenu.vue'
+import QuillsteadArtifactSourceEditor from '../editors/QuillsteadArtifactSourceEditor.vue'
 import ArtifactDocument from './ArtifactDocument.vue'
 import QuillsteadArtifactPreview from './QuillsteadArtifactPreview.vue'
 
@@ -40,6 +41,34 @@ test.each([
   onTestFinished(() => document.unmount())
   await flushPromises()
   expect(read).toHaveBeenCalledTimes(times)
+})
+
+test('a long text shows its beginning, as far as the wanted line, and goes on when somebody gets near its end', async () => {
+  const read = vi.fn()
+  const given: string[] = []
+  const repository = {
+    read,
+    async *readTextParts() {
+      for (const part of ['one\ntw', 'o\nthree\n', 'four\n', 'five']) {
+        given.push(part)
+        yield part
+      }
+    },
+  }
+  const shown = { draftKey: 'a', mode: 'rendered', allowActiveContent: true, showStatus: true } as const
+  const artifact = { ...artifactOf('server.log'), size: 60_000_000 }
+  const document = mount(ArtifactDocument, {
+    props: { ...shown, artifact, workspace, repository, startAt: { line: 3 } },
+    global: { plugins: [createPinia()], stubs: { QuillsteadArtifactSourceEditor: true } },
+  })
+  onTestFinished(() => document.unmount())
+  const editor = () => document.findComponent(QuillsteadArtifactSourceEditor)
+  await vi.waitFor(() => expect(editor().props()).toMatchObject({ modelValue: 'one\ntwo\nthree\n', editable: false }))
+  await editor().trigger('scroll')
+  await flushPromises()
+  expect(editor().props('modelValue')).toBe('one\ntwo\nthree\nfour\n')
+  expect(given).toHaveLength(3)
+  expect(read).not.toHaveBeenCalled()
 })
 
 test('another application gets the file with the last words', async () => {

@@ -1,4 +1,4 @@
-import { decodeFile } from '@quillstead/types/decode-file'
+import { decodeFile, encodingOf } from '@quillstead/types/decode-file'
 import type { WorkspaceFileContent, WorkspaceTextSaved } from '@quillstead/types/workspace-files'
 import { requireCommandResult } from '../../shell/bridge/desktop-bridge.ts'
 import {
@@ -24,6 +24,7 @@ import { bytesOfBase64 } from '../reading/base64.ts'
 import { findLocalPresentation } from './local-presentation.ts'
 
 const MAX_READ_BYTES = 32 * 1024 * 1024
+const PART_BYTES = 512 * 1024
 
 /**
  * Files in the folders of the user. A text is saved only over the version that this repository has read or written last.
@@ -80,6 +81,23 @@ export function createLocalArtifactRepository({ sharing }: { sharing?: ArtifactS
       }
     },
 
+    async *readTextParts(request) {
+      const { path, options } = placeOf(request)
+      let decoder = new TextDecoder('utf-8', { ignoreBOM: true })
+      let isPlain = true
+      for (let offset = 0, size = 1; offset < size;) {
+        const part = requireCommandResult(await readLocalFileChunk(path, offset, PART_BYTES, options))
+        const bytes = bytesOfBase64(part.base64Content)
+        if (bytes.length === 0) return
+        // The first sign beyond English letters tells the encoding.
+        if (isPlain) decoder = new TextDecoder(encodingOf(withoutCutSign(bytes)), { ignoreBOM: true })
+        isPlain &&= bytes.every((byte) => byte < 0x80)
+        size = part.size
+        offset += bytes.length
+        yield decoder.decode(bytes, { stream: offset < size })
+      }
+    },
+
     async saveText({ text, autosave, ...request }) {
       const { path, options } = placeOf(request)
       const baseline = baselines.get(path)
@@ -114,6 +132,12 @@ export function createLocalArtifactRepository({ sharing }: { sharing?: ArtifactS
 
 function placeOf({ artifact, workspace }: ArtifactRequest) {
   return { path: artifact.localPath ?? artifact.path, options: { workspaceRoot: workspace.path } }
+}
+
+/** So that a sign of several bytes at the end isn't taken for one of an older encoding. */
+function withoutCutSign(bytes: Uint8Array): Uint8Array {
+  const end = bytes.findLastIndex((byte) => byte < 0x80)
+  return end < 0 ? bytes : bytes.subarray(0, end + 1)
 }
 
 /** Texts come as if all were UTF-8. What isn't is read anew by its bytes. */

@@ -4,7 +4,11 @@ import type { ArtifactKind, ArtifactMaterialization, ProductArtifact } from '@qu
 import type { ContentRef } from '@quillstead/types/product-record'
 import { expect, test, vi } from 'vitest'
 import { installDesktopBridge } from '../../shell/bridge/desktop-bridge.fixture.ts'
-import { previewArtifactFromRuntimeArtifact, previewArtifactFromWorkspaceFile } from '../model/preview-artifact.ts'
+import {
+  type PreviewArtifact,
+  previewArtifactFromRuntimeArtifact,
+  previewArtifactFromWorkspaceFile,
+} from '../model/preview-artifact.ts'
 import { workspace } from '../reading/artifacts.fixture.ts'
 import { base64Of } from '../reading/base64.ts'
 import { createLocalArtifactRepository } from './local-artifact-repository.ts'
@@ -69,6 +73,23 @@ test('lists the results of a conversation page by page, as many as are wanted', 
   ])
   expect(await repository.list({ sessionId: 'conversation', limit: 450, workspace })).toHaveLength(200)
   expect(await repository.list({ sessionId: ' ', workspace })).toEqual([])
+})
+
+test('a long local text keeps its encoding, and the signs that lie across two parts', async () => {
+  const file = new TextEncoder().encode('a b Müller Größe')
+  const answerIn = (bytes: Uint8Array) =>
+    installDesktopBridge(({ payload }) => {
+      const { offset } = payload as { offset: number }
+      const part = bytes.subarray(offset, offset + 4)
+      return { size: bytes.length, base64Content: base64Of(part) }
+    })
+  const artifact = { path: '/w/a.log', title: 'a.log', mimeType: 'text/plain' } as PreviewArtifact
+  const read = async () =>
+    (await Array.fromAsync(createLocalArtifactRepository().readTextParts({ artifact, workspace }))).join('')
+  answerIn(file)
+  expect(await read()).toBe('a b Müller Größe')
+  answerIn(Uint8Array.from('Herr Müller', (letter) => letter.charCodeAt(0)))
+  expect(await read()).toBe('Herr Müller')
 })
 
 test('reads only the version that is shown, and only in its conversation', async () => {

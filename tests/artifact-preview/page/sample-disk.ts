@@ -16,6 +16,8 @@ export interface SampleFile {
   name: string
   mimeType: string
   content: string | Uint8Array<ArrayBuffer>
+  /** What the file is said to have, when that is more than its content. */
+  size?: number
   /** What has no file on the disk, as results of the agent. */
   hasNoFile?: true
 }
@@ -38,20 +40,23 @@ export function createSampleDisk(files: readonly SampleFile[]) {
   const known = new Map<string, string>()
 
   const artifactOf = (name: string): PreviewArtifact => {
-    const { mimeType, content, modifiedMs, hasNoFile } = disk.get(name)!
+    const { mimeType, content, size = content.length, modifiedMs, hasNoFile } = disk.get(name)!
     const node = {
       name,
       path: `/house/${name}`,
       relativePath: name,
       kind: 'file',
       mimeType,
-      size: content.length,
+      size,
     } as const
     const artifact = previewArtifactFromWorkspaceFile({ ...node, modifiedMs }, SAMPLE_WORKSPACE)
     return hasNoFile ? { ...artifact, localPath: undefined } : artifact
   }
 
   const repository: ArtifactRepository = {
+    async *readTextParts({ artifact }) {
+      for (;;) yield String(disk.get(artifact.title)!.content)
+    },
     getCapabilities: ({ artifact }) => ({
       canLink: false,
       canShare: new URLSearchParams(location.search).has('share'),

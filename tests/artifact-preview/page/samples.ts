@@ -69,7 +69,10 @@ endstream endobj
 5 0 obj<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>endobj
 trailer<</Root 1 0 R>>`
 
+const LOG = Array.from({ length: 200 }, (_, line) => `2026-03-12 14:41:${line % 60} GET /orders/${line} 200\n`).join('')
+
 export const SAMPLE_FILES: SampleFile[] = [
+  { name: 'server.log', mimeType: 'text/plain', content: LOG, size: 60_000_000 },
   { name: 'notes.txt', mimeType: 'text/plain', content: 'Call Nordlund about the slate.\r\nAsk for the colour.\r\n' },
   {
     name: 'budget.ts',
