@@ -16,7 +16,7 @@ beforeEach(async () => {
 
 interface SharedFile {
   title: string
-  contents: [mediaType: string, text: string][]
+  contents: [mediaType: string, content: string | Buffer][]
   isArtifact?: boolean
 }
 
@@ -25,10 +25,10 @@ function share({ title, contents, isArtifact = false }: SharedFile): string {
   const now = () => service.clock.now
   const copies = createCopies(service.store, now)
   const accountId = service.store.get<{ id: string }>('SELECT id FROM accounts')!.id
-  const bytes = Buffer.from(contents.map(([, text]) => text).join(''))
+  const bytes = Buffer.concat(contents.map(([, content]) => Buffer.from(content)))
   let offset = 0
-  const parts = contents.map(([mediaType, text]) => {
-    const length = Buffer.byteLength(text)
+  const parts = contents.map(([mediaType, content]) => {
+    const length = Buffer.byteLength(content)
     return { mediaType, length, offset: (offset += length) - length }
   })
   const artifactId = isArtifact ? 'artifact' : null
@@ -91,6 +91,17 @@ test.each([
   expect(headers).toMatchObject({ 'content-type': type, 'x-content-type-options': 'nosniff', 'content-length': '2' })
   expect(headers['content-security-policy']).toMatch(/^sandbox/)
   expect(headers['content-disposition'] ?? null).toBe(disposition)
+})
+
+test('texts of older programs read as they were written', async () => {
+  for (const [bytes, text] of [
+    [Buffer.from('Müller zahlt', 'latin1'), 'Müller zahlt'],
+    [Buffer.from('\ufeffMüller', 'utf16le'), 'Müller'],
+  ] as const) {
+    for (const mediaType of ['text/plain', 'text/markdown']) {
+      expect((await reader.inject(share({ title: 'a', contents: [[mediaType, bytes]] }))).body).toContain(text)
+    }
+  }
 })
 
 test('the pages of a presentation stand below each other, and nothing else of it can be read', async () => {

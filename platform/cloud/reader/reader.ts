@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream'
 import { Type } from '@fastify/type-provider-typebox'
+import { decodeFile } from '@quillstead/types/decode-file'
 import type { FastifyError, FastifyReply, FastifyRequest } from 'fastify'
 import { createApp, type CloudApp } from '../app.ts'
 import type { SharedContent } from '../publications/bundle.ts'
@@ -60,7 +61,8 @@ export function createReader({ store, now = Date.now, log }: ReaderOptions): Clo
     const { copy, contents } = open(slug)
     const [first, ...others] = contents
     if (!first) throw new Refusal('share_over')
-    const textOf = (content: SharedContent) => Buffer.concat([...copies.read(copy, content)]).toString()
+    const bytesOf = (content: SharedContent) => Buffer.concat([...copies.read(copy, content)])
+    const textOf = (content: SharedContent) => bytesOf(content).toString()
     const type = plainType(first)
     if (copy.artifactId !== null) {
       const isDeck = others.length > 0 && others.every((content) => plainType(content) === 'image/png')
@@ -69,10 +71,14 @@ export function createReader({ store, now = Date.now, log }: ReaderOptions): Clo
       const note = textOf(first)
       return sendPage(reply, pages.note(copy.title, type.includes('json') ? textOfNote(note) : note))
     }
-    if (type === 'text/markdown') return sendPage(reply, pages.note(copy.title, textOf(first)))
+    if (type === 'text/markdown') {
+      return sendPage(reply, pages.note(copy.title, decodeFile(bytesOf(first)).replace(/^\ufeff/, '')))
+    }
 
     reply.type(type === 'text/plain' ? 'text/plain; charset=utf-8' : first.mediaType)
     reply.header('content-security-policy', FOREIGN_POLICY)
+    // Older programs write in other encodings.
+    if (type === 'text/plain' && first.length <= MAX_DECODED) return reply.send(decodeFile(bytesOf(first)))
     if (!isShown(type))
       reply.header('content-disposition', `attachment; filename*=UTF-8''${encodeFileName(copy.title)}`)
     return stream(reply, copy, first)
@@ -86,6 +92,9 @@ export function createReader({ store, now = Date.now, log }: ReaderOptions): Clo
   })
   return app
 }
+
+/** What is longer is sent as it is, piece by piece. */
+const MAX_DECODED = 8 * 1024 * 1024
 
 const BY_LINK = { params: Type.Object({ slug: Type.String() }) }
 const ONE_PAGE = { params: Type.Object({ slug: Type.String(), page: Type.Integer({ minimum: 1 }) }) }
