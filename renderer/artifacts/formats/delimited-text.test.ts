@@ -54,6 +54,12 @@ test.each([
   expect(read).toThrow(expect.objectContaining({ message, line, column }))
 })
 
+test('a column that was written here is still one when it is read again', () => {
+  const table = parseDelimitedText('Name\nAda\n')
+  table.rows.push(['Doe; John'], ['Roe, Jane'], ['a\tb'])
+  expect(parseDelimitedText(serializeDelimitedTable(table)).rows).toEqual(table.rows)
+})
+
 test('what nobody has changed is written to the letter as it was', () => {
   const table = parseDelimitedText('\uFEFF"Name","Note"\r\n"Bo","a, b"\nEda,\r\n')
   table.rows[2] = ['Eda', 'says "hi"']

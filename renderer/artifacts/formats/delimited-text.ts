@@ -133,9 +133,8 @@ function failureAt(text: string, at: number, reason: DelimitedFailureReason): De
 function writeRow(row: readonly string[], separator: string): string {
   // An empty line at the end of a text would be none.
   if (row.length === 1 && row[0] === '') return '""'
-  return row
-    .map((cell) => (cell.includes(separator) || /["\r\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell))
-    .join(separator)
+  // Whoever reads the text next has to find the same separator.
+  return row.map((cell) => (/["\r\n,;\t]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell)).join(separator)
 }
 
 /** The first records that aren't blank, with their quotation marks. */
