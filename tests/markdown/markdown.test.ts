@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -338,6 +339,33 @@ test.each(['lang=en', 'lang=zh'])('a text is open to everybody: %s', async (quer
       except: ['label-content-name-mismatch'],
     }),
   ).toEqual([])
+})
+
+test('an exported diagram is a picture to programs that know nothing of the page', async () => {
+  page = await gallery.open('?theme=night', { reducedMotion: 'reduce' })
+  await page.locator('.quillstead-diagram svg').waitFor()
+  const download = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'Export SVG' }).click()
+  const picture = await readFile(await (await download).path(), 'utf8')
+  expect(picture).toContain('Read quotes')
+  expect(picture).not.toMatch(/var\(|oklch|light-dark|class=/)
+  // As pictures they are XML, and nothing of the page reaches them.
+  const colours = await page.evaluate(async (source) => {
+    const image = new Image()
+    image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(source)}`
+    await image.decode()
+    const { width, height } = image
+    const drawing = Object.assign(document.createElement('canvas'), { width, height }).getContext('2d')!
+    drawing.drawImage(image, 0, 0)
+    const { data } = drawing.getImageData(0, 0, width, height)
+    const lights = Array.from(
+      { length: width * height },
+      (_, at) => data[4 * at]! + data[4 * at + 1]! + data[4 * at + 2]!,
+    )
+    return [lights[0]! / 3, lights.reduce((highest, light) => Math.max(highest, light), 0) / 3]
+  }, picture)
+  expect(colours[0]).toBeLessThan(80)
+  expect(colours[1]).toBeGreaterThan(200)
 })
 
 test('the visual editor reports nothing until the user changes something, and then only that', async () => {
