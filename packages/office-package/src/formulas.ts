@@ -43,9 +43,12 @@ function withoutShortForms(typed: string): string {
 const SHORT_FORMS =
   /"(?:[^"]|"")*"|\[(?:[^[\]]|\[[^\]]*\])*\]|((?:(?:'(?:[^']|'')*'|[\p{L}\p{N}_.]+)!)?\$?[A-Z]{1,3}\$?\d{1,7})#|'(?:[^']|'')*'|@/giu
 
-/** Whether a formula also reads cells that it doesn't name: by names, in tables, or by a function that looks for them. */
+/**
+ * Whether a formula also reads cells that it doesn't name: by names, in tables, in all sheets between two, or by a function
+ * that looks for them.
+ */
 export function readsUnnamed(formula: string): boolean {
-  let reads = /[\p{L}\d_]\[|\b(INDIRECT|OFFSET)\s*\(/iu.test(formula)
+  let reads = /[\p{L}\d_]\[|\b(INDIRECT|OFFSET)\s*\(|[\p{L}\d_.]:[\p{L}\d_.]+!|'[^']+:[^']+'!/iu.test(formula)
   changeWords(formula, ({ word, after }) => {
     const isName =
       /^[\p{L}_\\]/u.test(word) && !placeOf(word) && !COLUMNS_OR_ROWS.test(word) && !/^(TRUE|FALSE)$/i.test(word)

@@ -1,6 +1,7 @@
 import { ToolFailure } from '../../tools/tool-failure.ts'
 import { NO_FORMULA, openCalculation, type Result } from './calculation.ts'
 import { createFormulaReads, type FormulaReads, keyOf, type TypedCell } from './formula-reads.ts'
+import { reachesBeyond } from './foreign-formulas.ts'
 import { HOW_TO_SPELL_FORMULAS } from './result-remarks.ts'
 
 /** A cell as a workbook has stored it. */
@@ -100,6 +101,9 @@ function requireFormula({ typed }: TypedCell, result: Result): void {
   // In the file stands the name of the table, too.
   if (/(?<![\p{L}\p{N}_.])\[@/u.test(formula)) {
     throw new ToolFailure(`“=${formula}” needs the name of its table, such as Sales[@Amount]`)
+  }
+  if (!formula.includes('[') && reachesBeyond(formula)) {
+    throw new ToolFailure(`“=${formula}” would speak with the web or another program when somebody opens the workbook`)
   }
   // Only the workbook's own program reads names of tables.
   if ('value' in result || result.error !== NO_FORMULA || formula.includes('[')) return

@@ -4,7 +4,8 @@ import { VALUE_MARK } from '../../attachments/formula-text.ts'
 import { ToolFailure } from '../../tools/tool-failure.ts'
 import type { ReadNamed, Written } from '../document-writer.ts'
 import { listOf } from '../remarks.ts'
-import { type Calculation, openCalculation, type Result, UNKNOWN_NAME } from './calculation.ts'
+import { type Calculation, NO_FORMULA, openCalculation, type Result, UNKNOWN_NAME, WHEN_OPENED } from './calculation.ts'
+import { reachesBeyond } from './foreign-formulas.ts'
 import { createFormulaReads, keyOf, type TypedCell, withFollowers } from './formula-reads.ts'
 import { readRows } from './named-rows.ts'
 import { createResultLooks } from './result-looks.ts'
@@ -29,7 +30,17 @@ export async function writeWorkbook(text: string, read: ReadNamed): Promise<Writ
     const cells = missed.map(({ place, cell }) => `${place} ${quoted(cell.source)}`)
     remarks.push(`${STAYED_TEXT}: ${listOf(cells)}`)
   }
-  const failed = findCells(filled, ({ result }) => result !== undefined && 'error' in result)
+  const isForeign = ({ value }: FilledCell): boolean => value.kind === 'formula' && reachesBeyond(value.formula)
+  const foreign = findCells(filled, isForeign)
+  if (foreign.length > 0) {
+    const places = listOf(foreign.map(({ place }) => place))
+    remarks.push(`These formulas stayed text, since they would speak with the web or other files: ${places}`)
+  }
+  const failed = findCells(
+    filled,
+    (cell) =>
+      cell.result !== undefined && 'error' in cell.result && cell.result.error !== WHEN_OPENED && !isForeign(cell),
+  )
   if (failed.length > 0) {
     const errors = failed.map(({ place, cell }) => `${place}: ${shownResult(cell)}`)
     const isMisspelt = errors.some((error) => /#(ERROR!|NAME\?)$/.test(error))
@@ -80,13 +91,23 @@ function createResults(sheets: readonly NamedSheet[], { resultOf }: Calculation)
       ),
     ),
   )
-  const unknown = formulas.filter(({ sheet, place }) => {
-    const result = resultOf(sheet, place)
-    return 'error' in result && result.error === UNKNOWN_NAME
-  })
   const reads = createFormulaReads(sheets.map(({ name }) => name))
-  const without = new Set(Array.from(withFollowers(unknown, formulas, reads), keyOf))
-  return (sheet, place) => (without.has(keyOf({ sheet, place })) ? { error: UNKNOWN_NAME } : resultOf(sheet, place))
+  const following = (error: string): ReadonlySet<string> => {
+    const first = formulas.filter(({ sheet, place }) => {
+      const result = resultOf(sheet, place)
+      return 'error' in result && result.error === error
+    })
+    return new Set(Array.from(withFollowers(first, formulas, reads), keyOf))
+  }
+  const [unknown, later] = [following(UNKNOWN_NAME), following(WHEN_OPENED)]
+  return (sheet, place) => {
+    const own = resultOf(sheet, place)
+    // It stays text, whatever stands in the cells that it names.
+    if ('error' in own && own.error === NO_FORMULA) return own
+    const key = keyOf({ sheet, place })
+    if (unknown.has(key)) return { error: UNKNOWN_NAME }
+    return later.has(key) ? { error: WHEN_OPENED } : own
+  }
 }
 
 function withResults(
