@@ -235,6 +235,38 @@ test('a form shows all of its text, wherever office programs keep it, and says w
   expect(leftOut).toEqual(['diagrams', 'charts', 'objects', 'inserted'])
 })
 
+test('Arabic and Hebrew documents run from the right, and tracked changes are named', () => {
+  const paragraph = (text: string, properties = '') =>
+    `<w:p><w:pPr>${properties}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
+  const row = (text: string, change = '') => `<w:tr><w:trPr>${change}</w:trPr><w:tc>${paragraph(text)}</w:tc></w:tr>`
+  const body = [
+    paragraph('own', '<w:bidi/>'),
+    paragraph('usual'),
+    paragraph('Latin', '<w:bidi w:val="0"/>'),
+    paragraph('styled', '<w:pStyle w:val="Quote"/>'),
+    `<w:tbl><w:tblPr><w:bidiVisual/></w:tblPr>${row('kept')}${row('gone', '<w:del/>')}</w:tbl>`,
+  ]
+  const { html, leftOut } = parseDocxPreview(
+    base64({
+      'word/document.xml': `<w:document xmlns:w="w"><w:body>${body.join('')}</w:body></w:document>`,
+      'word/styles.xml':
+        '<w:styles xmlns:w="w"><w:style w:type="paragraph" w:default="1" w:styleId="N"><w:name w:val="Normal"/><w:pPr><w:bidi/></w:pPr></w:style>' +
+        '<w:style w:type="paragraph" w:styleId="Quote"><w:name w:val="Quote"/><w:basedOn w:val="N"/></w:style></w:styles>',
+    }),
+  )
+  expect(html.match(/<(p|table|td)[^>]*>/g)).toEqual([
+    '<p class="qs-docx-p" dir="rtl">',
+    '<p class="qs-docx-p" dir="rtl">',
+    '<p class="qs-docx-p">',
+    '<p class="qs-docx-p" dir="rtl">',
+    '<table class="qs-docx-table" dir="rtl">',
+    '<td dir="ltr">',
+    '<p class="qs-docx-p" dir="rtl">',
+  ])
+  expect(html).not.toContain('gone')
+  expect(leftOut).toEqual(['changes'])
+})
+
 test('a written document may name its parts with any prefix', () => {
   const paragraph = '<n:p><n:pPr><n:pStyle n:val="Heading2"/></n:pPr><n:r><n:t>Roof</n:t></n:r></n:p>'
   const { html } = parseDocxPreview(

@@ -1,6 +1,6 @@
 import type { OfficeParts, OfficeTarget } from '@quillstead/office-package/office-parts'
 import { isOn, lettersOf, nearest, shownIn, valueOf } from '@quillstead/office-package/word-text'
-import { childOf, descendants, type XmlElement } from '@quillstead/office-package/xml'
+import { childOf, descendants, elementsOf, type XmlElement } from '@quillstead/office-package/xml'
 import { escapeHtml } from '../../shell/text/escape-html.ts'
 import { parsePart, pictureTypeOf, referenceOf } from './office-file.ts'
 import type { ListCounter } from './word-lists.ts'
@@ -12,7 +12,7 @@ export interface Block {
 }
 
 /** What the page can't draw, by the names of their texts. */
-export type LeftOut = 'pictures' | 'charts' | 'diagrams' | 'formulas' | 'objects' | 'inserted'
+export type LeftOut = 'pictures' | 'charts' | 'diagrams' | 'formulas' | 'objects' | 'inserted' | 'changes'
 
 export interface WordContext {
   parts: OfficeParts
@@ -28,7 +28,16 @@ export interface WordContext {
 }
 
 /** By their ids, which differ from language to language. */
-export type ParagraphStyles = ReadonlyMap<string, { name: string; numbering?: XmlElement }>
+export type ParagraphStyles = ReadonlyMap<string, ParagraphStyle>
+
+/** The one that holds where none is named has the id "". */
+export interface ParagraphStyle {
+  name: string
+  numbering?: XmlElement | undefined
+  /** Whether its lines run from right to left. Undefined: the style on which it is based tells. */
+  direction?: XmlElement | undefined
+  basedOn?: string | undefined
+}
 
 /** What lies in a part, a cell or a box, at whatever depth. */
 export function readBlocks(element: XmlElement, context: WordContext): Block[] {
@@ -40,11 +49,18 @@ export function readBlocks(element: XmlElement, context: WordContext): Block[] {
 }
 
 export function renderDocxTable(table: XmlElement, context: WordContext): Block {
-  const rows = [...nearest(table, ['tr'])].map((row) =>
+  const shownRows = [...nearest(table, ['tr'])].filter((row) => {
+    const [isDeleted, isNew] = ['del', 'ins'].map((change) => childOf(childOf(row, 'trPr'), change) !== undefined)
+    if (isDeleted || isNew) context.leaveOut('changes')
+    return !isDeleted
+  })
+  // Their columns are counted from the right. Texts have a direction of their own.
+  const isFromRight = isOn(childOf(childOf(table, 'tblPr'), 'bidiVisual'))
+  const rows = shownRows.map((row) =>
     [...nearest(row, ['tc'])].map((cell) => {
       const blocks = readBlocks(cell, context)
       const columns = Number(valueOf(childOf(childOf(cell, 'tcPr'), 'gridSpan')))
-      const span = columns > 1 ? ` colspan="${columns}"` : ''
+      const span = (columns > 1 ? ` colspan="${columns}"` : '') + (isFromRight ? ' dir="ltr"' : '')
       return {
         html: `<td${span}>${blocks.map(({ html }) => html).join('') || '&nbsp;'}</td>`,
         text: blocks.flatMap(({ text }) => text || []).join(' '),
@@ -53,7 +69,7 @@ export function renderDocxTable(table: XmlElement, context: WordContext): Block 
   )
   const html = rows.map((cells) => `<tr>${cells.map((cell) => cell.html).join('')}</tr>`).join('')
   return {
-    html: `<table class="qs-docx-table"><tbody>${html}</tbody></table>`,
+    html: `<table class="qs-docx-table"${isFromRight ? FROM_RIGHT : ''}><tbody>${html}</tbody></table>`,
     text: rows.map((cells) => cells.map(({ text }) => text).join('\t')).join('\n'),
   }
 }
@@ -88,14 +104,28 @@ function readParagraph(paragraph: XmlElement, context: WordContext): Block[] {
 function paragraphHtml(paragraph: XmlElement, content: string, { styles, lists }: WordContext): string {
   if (!content.trim()) return ''
   const { tag, level } = docxHeadingOf(paragraph, styles)
-  if (level > 0) return `<${tag} class="qs-docx-h qs-docx-h${level}">${content}</${tag}>`
   const properties = childOf(paragraph, 'pPr')
+  const direction = isFromRight(properties, styles) ? FROM_RIGHT : ''
+  if (level > 0) return `<${tag} class="qs-docx-h qs-docx-h${level}"${direction}>${content}</${tag}>`
   const style = styles.get(valueOf(childOf(properties, 'pStyle')))
   const item = lists.next(childOf(properties, 'numPr') ?? style?.numbering)
-  if (!item) return `<p class="qs-docx-p${style?.name === 'title' ? ' qs-docx-title' : ''}">${content}</p>`
+  if (!item) return `<p class="qs-docx-p${style?.name === 'title' ? ' qs-docx-title' : ''}"${direction}>${content}</p>`
   // The document has the numbers of its items nowhere, and lets other blocks stand between them.
   const place = `data-level="${item.level}" data-marker="${escapeHtml(item.marker)}"`
-  return `<p class="qs-docx-p qs-docx-item" ${place}>${content}</p>`
+  return `<p class="qs-docx-p qs-docx-item" ${place}${direction}>${content}</p>`
+}
+
+const FROM_RIGHT = ' dir="rtl"'
+
+function isFromRight(properties: XmlElement | undefined, styles: ParagraphStyles): boolean {
+  let direction = childOf(properties, 'bidi')
+  let style = styles.get(valueOf(childOf(properties, 'pStyle')))
+  for (const known = new Set<ParagraphStyle>(); !direction && style && !known.has(style);) {
+    known.add(style)
+    direction = style.direction
+    style = style.basedOn === undefined ? undefined : styles.get(style.basedOn)
+  }
+  return isOn(direction)
 }
 
 /** What can stand within a line. Boxes can't, and are gathered. */
@@ -145,10 +175,14 @@ function readLine(element: XmlElement, context: LineContext): Block {
 }
 
 function readWithin(element: XmlElement, context: LineContext): Block {
+  // They show as if somebody had accepted them.
+  if (elementsOf(element).some(({ name }) => CHANGES.has(name))) context.leaveOut('changes')
   const pieces = shownIn(element).map((child) => readLine(child, context))
   const content = pieces.map(({ html }) => html).join('')
   return { html: content && wrap(element, content, context), text: pieces.map(({ text }) => text).join('') }
 }
+
+const CHANGES = new Set(['ins', 'del', 'moveFrom', 'moveTo'])
 
 function wrap(element: XmlElement, content: string, { targets }: LineContext): string {
   switch (element.name) {

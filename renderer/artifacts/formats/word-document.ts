@@ -1,9 +1,9 @@
 import { attributeOf, valueOf } from '@quillstead/office-package/word-text'
-import { childOf, eachElement, type XmlElement } from '@quillstead/office-package/xml'
+import { childOf, eachElement } from '@quillstead/office-package/xml'
 import { bytesOfBase64 } from '../reading/base64.ts'
 import { FormatFailure } from './format-failure.ts'
 import { openOfficeFile, parsePart, pictureTypeOf, readPart } from './office-file.ts'
-import type { Block, LeftOut, ParagraphStyles, WordContext } from './word-blocks.ts'
+import type { Block, LeftOut, ParagraphStyle, ParagraphStyles, WordContext } from './word-blocks.ts'
 import { createListCounter } from './word-lists.ts'
 import { createNotes } from './word-notes.ts'
 import { readSections } from './word-sections.ts'
@@ -82,12 +82,21 @@ function readDocument(bytes: Uint8Array, output: Output, isInserted = false): Bl
 }
 
 function readStyles(part: Uint8Array | undefined): ParagraphStyles {
-  const styles = new Map<string, { name: string; numbering?: XmlElement }>()
+  const styles = new Map<string, ParagraphStyle>()
   if (!part) return styles
   readPart('DOCX styles', () =>
     eachElement(part, ['style'], (style) => {
       const name = valueOf(childOf(style, 'name')).toLowerCase()
-      styles.set(attributeOf(style, 'styleId'), { name, numbering: childOf(childOf(style, 'pPr'), 'numPr') })
+      const properties = childOf(style, 'pPr')
+      const found: ParagraphStyle = {
+        name,
+        numbering: childOf(properties, 'numPr'),
+        direction: childOf(properties, 'bidi'),
+        basedOn: valueOf(childOf(style, 'basedOn')) || undefined,
+      }
+      styles.set(attributeOf(style, 'styleId'), found)
+      const isUsual = /^(1|true|on)$/.test(attributeOf(style, 'default')) && attributeOf(style, 'type') === 'paragraph'
+      if (isUsual) styles.set('', found)
     }),
   )
   return styles

@@ -1,3 +1,4 @@
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { documentText } from './document-text.ts'
 import { documentKindOf } from './document.ts'
@@ -13,6 +14,17 @@ test('a Word document gives its headings, texts and tables, and what stands at i
     '--- Footnotes ---',
     'A footnote',
   ])
+})
+
+test('a Word document tells which changes somebody has still to accept', async () => {
+  const plain = unzipSync(wordDocument('The price is 900 euros.'))
+  const changed = strFromU8(plain['word/document.xml']!).replace(
+    '<w:r>',
+    '<w:del w:id="1" w:author="Ada"><w:r><w:delText>800</w:delText></w:r></w:del><w:r>',
+  )
+  const { text } = await documentText(zipSync({ ...plain, 'word/document.xml': strToU8(changed) }), 'word')
+  expect(text).toContain('The price is 900 euros.')
+  expect(text).toMatch(/--- Tracked changes.*---\nAda deleted: “800”$/)
 })
 
 test('a sheet gives its rows with their numbers, and dates as dates', async () => {

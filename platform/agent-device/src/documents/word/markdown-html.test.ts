@@ -37,3 +37,8 @@ test('cells for which a table has no column are told', () => {
   const { remarks } = htmlOfMarkdown('| What | £ |\n|---|---|\n| Slate|Tile | 640 |')
   expect(remarks).toEqual([expect.stringContaining('left out: “640”.')])
 })
+
+test('the model hears that formulas stay as they are written', () => {
+  const { remarks } = htmlOfMarkdown('It costs $5 to $6.\n\n$$\\sum_i x_i$$\n\nand $\\frac{a}{b}$, but `$\\alpha$`')
+  expect(remarks).toEqual([expect.stringContaining('“$$\\sum_i x_i$$”, “$\\frac{a}{b}$”. Write signs')])
+})

@@ -50,11 +50,26 @@ export function htmlOfMarkdown(markdown: string): { html: string; remarks: strin
       ? [`${mostColumns} columns are too narrow to read on a page. ${HOW_TO_HAVE_MORE}`]
       : []),
   ]
+  const formulas = formulasIn(markdown)
+  if (formulas.length > 0) {
+    const told = listOf(formulas.map((formula) => `“${formula}”`))
+    remarks.push(
+      `Documents have no formulas of this kind, and show them as they are written: ${told}. ${HOW_TO_CALCULATE}`,
+    )
+  }
   const whole = showLiterals(html, '&lt;')
     .replace(/(<br ?\/?>)<br \/>/g, '$1')
     // Without a paragraph of its own an empty cell is higher than the others.
     .replace(/(<t[dh]\b[^>]*>)(?=<\/t[dh]>)/g, '$1<p></p>')
   return { html: whole, remarks }
+}
+
+/** In the language of TeX. Prices have such signs, too. */
+function formulasIn(markdown: string): string[] {
+  const text = markdown.replace(/```[\s\S]*?(```|$)|`[^`\n]*`/g, '')
+  return (
+    text.match(/\$\$[^$]+\$\$|\$[^$\n]*(\\[a-z]+|[\^_]\{)[^$\n]*\$|\\\[[^\]]*\\[a-z]+[\s\S]*?\\\]|\\\(.*?\\\)/gi) ?? []
+  )
 }
 
 /** To Markdown the lines of an address are one. But only a line without room for the next word was ended by a width. */
@@ -68,6 +83,7 @@ function isWrapped(paragraph: string): boolean {
 /** Each has room for a short word then. */
 const MAX_COLUMNS = 12
 const HOW_TO_HAVE_MORE = 'Write a workbook for such a table, or several tables.'
+const HOW_TO_CALCULATE = 'Write signs such as ∑, √, ≤, x² and a/b instead.'
 const HOW_TO_WRITE_BARS = 'Their rows have more than the first row of the table. A “|” within a cell is written “\\|”.'
 
 // No text may have these two signs, so they can stand for others while the text is read.
