@@ -15,12 +15,13 @@ export function displayTitleOfArtifact({ title, path }: { title: string; path: s
   return title.trim() || fileNameOfPath(path)
 }
 
-/** In lower case and without its dot; empty when neither the title nor the path has one. */
+/** In lower case and without its dot; empty when neither the title nor the path has one. Some names say as much. */
 export function extensionOfArtifact({ title, path }: { title: string; path: string }): string {
   const names = [title.trim(), fileNameOfPath(path)]
   return (
     names
       .map((name) => /\.([a-z0-9]+)$/i.exec(name)?.[1] ?? '')
+      .concat(names.filter((name) => /^(makefile|dockerfile)$/i.test(name)))
       .find(Boolean)
       ?.toLowerCase() ?? ''
   )

@@ -34,7 +34,7 @@ export function hasHighlightLanguage(extension: string): boolean {
 }
 
 const MARKDOWN = ['md', 'markdown']
-const PLAIN = ['txt', 'log']
+const PLAIN = ['txt', 'log', 'tex', 'bib', 'ini', 'cfg', 'conf', 'makefile', 'dockerfile']
 const JSON_LIKE = ['json', 'jsonc', 'json5']
 const STRUCTURED = [...JSON_LIKE, 'toml', 'yaml', 'yml']
 const DELIMITED = ['csv', 'tsv']
