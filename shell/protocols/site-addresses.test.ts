@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { guessMime } from '@quillstead/desktop-host-storage/media-types'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createKnownSites } from './known-sites.ts'
 import { createSiteAddresses } from './site-addresses.ts'
 
 const FILES = [
@@ -31,15 +32,16 @@ beforeEach(async () => {
 afterEach(() => rm(root, { recursive: true }))
 
 /** As the engine asks, which resolves every path before it does. */
-async function openSite(page: string) {
+async function openSite(page: string, hosts: string[] = []) {
   const sites = createSiteAddresses({
     guessMime,
     openFile: async (filePath) => {
       const handle = await open(filePath)
       return { handle, [Symbol.asyncDispose]: () => handle.close() }
     },
+    knownSites: createKnownSites(path.join(root, '.known-sites.json'), console),
   })
-  const address = await sites.createSiteUrl(path.join(root, page), { id: 'house', root })
+  const address = await sites.createSiteUrl(path.join(root, page), { id: 'house', root }, hosts)
   const ask = async (written: string, headers = new Headers()) => {
     const url = new URL(written, address.replace('quillstead-preview:', 'https:')).href.replace(
       'https:',
@@ -100,4 +102,21 @@ test('a site keeps its address, which is known only once it was opened', async (
   expect((await openSite('party/index.html')).address).toBe(first.address)
   const { ask } = await openSite('app/dist/index.html')
   expect((await ask(first.address.replace('quillstead-preview:', 'https:'))).status).toBe(404)
+})
+
+test('a folder that was shown as a site stays one when a first page comes to lie above it', async () => {
+  const { address } = await openSite('party/index.html')
+  await writeFile(path.join(root, 'index.html'), 'new')
+  const again = await openSite('party/index.html')
+  expect(again.address).toBe(address)
+  expect(await again.text('/style.css')).toBe('party/style.css')
+  const top = await openSite('index.html')
+  expect(await top.text('/')).toBe('new')
+})
+
+test('a site loads from the hosts that the user allows, and nothing else gets into its rules', async () => {
+  const { ask } = await openSite('party/index.html', ['pictures.example', "evil.example; script-src 'none'"])
+  const policy = (await ask('')).headers.get('content-security-policy')
+  expect(policy).toContain('https://pictures.example')
+  expect(policy).not.toContain('evil')
 })

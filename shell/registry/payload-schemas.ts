@@ -137,7 +137,7 @@ const EXPLICIT_SCHEMAS = {
     entryPathAliases,
   ),
   workspace_create_local_preview_url: schema(
-    { ...fileInWorkspace, ...flags('asSite') },
+    { ...fileInWorkspace, ...flags('asSite'), ...texts('hosts') },
     filePathAliases,
     workspaceScopeAliases,
   ),

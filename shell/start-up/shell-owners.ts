@@ -12,6 +12,7 @@ import { createAvatarScheme } from '../protocols/avatar-scheme.ts'
 import { createProtocolInstaller } from '../protocols/install-protocols.ts'
 import { createQuillsteadLocalPreviewProtocol } from '../protocols/local-preview.ts'
 import { answerRunner } from '../protocols/runner-frame.ts'
+import { createKnownSites } from '../protocols/known-sites.ts'
 import { createSiteAddresses } from '../protocols/site-addresses.ts'
 import { type AppLifecycle, installQuillsteadAppLifecycle } from '../quit/app-lifecycle.ts'
 import { disposeAll } from '../quit/quillstead-disposables.ts'
@@ -65,7 +66,11 @@ export function startShellOwners(shell: ShellStart): void {
   const { createLocalPreviewUrl, handleQuillsteadPreviewProtocolRequest } = createQuillsteadLocalPreviewProtocol({
     guessMime,
   })
-  const { createSiteUrl, answerSite } = createSiteAddresses({ guessMime, openFile: openConfinedFile })
+  const { createSiteUrl, answerSite } = createSiteAddresses({
+    guessMime,
+    openFile: openConfinedFile,
+    knownSites: createKnownSites(path.join(runtimeEnv.userDataRoot, 'known-sites.json'), logger ?? console),
+  })
   const tools = createLocalTools(shell, { slots, windowManager, pageScript, createLocalPreviewUrl })
 
   const controlPlane = new DeviceProductControlPlane({

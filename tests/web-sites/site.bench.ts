@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { guessMime } from '@quillstead/desktop-host-storage/media-types'
 import type { Measure } from '../../scripts/bench/harness.ts'
+import { createKnownSites } from '../../shell/protocols/known-sites.ts'
 import { createSiteAddresses } from '../../shell/protocols/site-addresses.ts'
 import { openConfinedFile } from '../../shell/workspace-files/confined-file.ts'
 import { startTestHost } from '../window-host/test-host.ts'
@@ -42,7 +43,11 @@ export default async function (measure: Measure) {
   const host = await startTestHost({ '/': '<body></body>' }, async ({ app }) => {
     app.setEngineSwitch('ip-address-space-overrides', `${address}=public`)
   })
-  const { createSiteUrl, answerSite } = createSiteAddresses({ guessMime, openFile: openConfinedFile })
+  const { createSiteUrl, answerSite } = createSiteAddresses({
+    guessMime,
+    openFile: openConfinedFile,
+    knownSites: createKnownSites(path.join(folder, 'known-sites.json'), console),
+  })
   host.schemes.handle('quillstead-preview', async (request) => (await answerSite(request))!)
   const siteUrl = await createSiteUrl(path.join(site, 'index.html'), { id: 'house', root: folder })
   const { page } = await host.open('quillstead://app/')

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { SITE_FRAME } from '../../renderer/artifacts/preview/views/site-frame.ts'
 import type { HostWindow } from '../../shell/host/desktop-host.ts'
 import { builtFileHeaders, createApplicationScheme } from '../../shell/protocols/application-scheme.ts'
+import { createKnownSites } from '../../shell/protocols/known-sites.ts'
 import { createSiteAddresses } from '../../shell/protocols/site-addresses.ts'
 import { answerRunner } from '../../shell/protocols/runner-frame.ts'
 import { openConfinedFile } from '../../shell/workspace-files/confined-file.ts'
@@ -34,7 +35,11 @@ beforeAll(async () => {
     app.setEngineSwitch('host-resolver-rules', `MAP *.example ${address}`)
     app.setEngineSwitch('ip-address-space-overrides', `${address}=public`)
   })
-  const { answerSite, createSiteUrl } = createSiteAddresses({ guessMime, openFile: openConfinedFile })
+  const { answerSite, createSiteUrl } = createSiteAddresses({
+    guessMime,
+    openFile: openConfinedFile,
+    knownSites: createKnownSites(path.join(folder, 'known-sites.json'), console),
+  })
   const application = createApplicationScheme({
     buildRoot: path.join(import.meta.dirname, '../../renderer/public'),
     loadFile: host.schemes.loadFile,

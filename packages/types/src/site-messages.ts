@@ -5,11 +5,20 @@ import { readMember } from './untested-values.ts'
 /** To the frame: its files are others now. */
 export const SITE_CHANGED = 'site-changed'
 
+/** To the frame: the user wants to see the page before this one. */
+export const SITE_BACK = 'site-back'
+
 /**
  * From the frame: a document begins there, was kept from loading something of this host, has a link to a file that is no
- * page, which was followed, or stands where the site has no page. Paths begin at the site's folder.
+ * page, which was followed, or stands where the site has no page. Paths begin at the site's folder. `place` is the address
+ * from its first slash on.
  */
-export type SiteNotice = 'site-begins' | { notLoaded: string } | { linkedFile: string } | { missingPage: string }
+export type SiteNotice =
+  | 'site-begins'
+  | { notLoaded: string }
+  | { linkedFile: string }
+  | { missingPage: string }
+  | { place: string; canGoBack: boolean }
 
 export function readSiteNotice(data: unknown): SiteNotice | null {
   if (data === 'site-begins') return data
@@ -17,6 +26,10 @@ export function readSiteNotice(data: unknown): SiteNotice | null {
   if (typeof path === 'string') return { linkedFile: path }
   const missing = readMember(data, 'missingPage')
   if (typeof missing === 'string') return { missingPage: missing }
+  const place = readMember(data, 'place')
+  if (typeof place === 'string' && place.startsWith('/')) {
+    return { place, canGoBack: readMember(data, 'canGoBack') === true }
+  }
   const host = readMember(data, 'notLoaded')
   // The user reads it, so it may be nothing but a host.
   return typeof host === 'string' && /^[\w.[\]:-]{1,260}$/.test(host) ? { notLoaded: host } : null

@@ -4,6 +4,8 @@ export interface SiteDocument {
   /** A page with an origin of its own may load its own files. */
   hasOrigin: boolean
   runsScripts: boolean
+  /** Of the web, which the user lets it load from. */
+  hosts?: Iterable<string>
 }
 
 /** What a site may do, of all that pages may: neither open windows nor ask nor save files. */
@@ -17,10 +19,11 @@ export function isSiteAddress(address: string): boolean {
 }
 
 /** They belong to every answer, not to pages alone: a worker obeys the headers of its own script. */
-export function siteHeaders({ hasOrigin, runsScripts }: SiteDocument): Record<string, string> {
+export function siteHeaders({ hasOrigin, runsScripts, hosts = [] }: SiteDocument): Record<string, string> {
   const own = hasOrigin ? ["'self'"] : []
+  const allowed = Array.from(hosts, (host) => `https://${host}`)
   const policy = [
-    ['default-src', ...own, 'data:', 'blob:', "'unsafe-inline'", "'unsafe-eval'", ...PUBLIC_HOSTS],
+    ['default-src', ...own, 'data:', 'blob:', "'unsafe-inline'", "'unsafe-eval'", ...PUBLIC_HOSTS, ...allowed],
     ['form-action', ...(hasOrigin ? own : ["'none'"])],
     ['frame-src', ...own, 'data:', 'blob:'],
     ['object-src', "'none'"],

@@ -1,4 +1,4 @@
-import { SITE_CHANGED, type SiteNotice } from '@quillstead/types/site-messages'
+import { SITE_BACK, SITE_CHANGED, type SiteNotice } from '@quillstead/types/site-messages'
 import { decodeSitePath, isLinkedFile } from '@quillstead/types/site-rules'
 
 /** Tells the page that shows this site how it fares, and has the site follow its files. */
@@ -6,17 +6,23 @@ export function followSite(page: Window): void {
   const tell = (notice: SiteNotice) => page.postMessage(notice, '*')
 
   window.addEventListener('message', (event) => {
-    if (event.source !== page || event.data !== SITE_CHANGED) return
+    if (event.source !== page || (event.data !== SITE_CHANGED && event.data !== SITE_BACK)) return
     event.stopImmediatePropagation()
     // The engine keeps the height.
-    location.reload()
+    if (event.data === SITE_CHANGED) location.reload()
+    else if (navigation.canGoBack) navigation.back()
   })
   document.addEventListener('securitypolicyviolation', ({ isTrusted, blockedURI }) => {
     const { host = '' } = URL.parse(blockedURI) ?? {}
     if (isTrusted && host) tell({ notLoaded: host })
   })
   watchLinkedFiles((path) => tell({ linkedFile: path }))
+  const tellPlace = () => {
+    tell({ place: location.pathname + location.search + location.hash, canGoBack: navigation.canGoBack })
+  }
+  navigation.addEventListener('currententrychange', tellPlace)
   tell('site-begins')
+  tellPlace()
   const [arrival] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
   if (arrival?.responseStatus === 404) tell({ missingPage: decodeSitePath(location.pathname).slice(1) })
 }

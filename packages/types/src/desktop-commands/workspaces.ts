@@ -54,7 +54,10 @@ export interface WorkspaceCommands {
   stop_watching(payload: { watcherId: string }): boolean
 
   /** `asSite`: with everything that lies beside it, on an origin of its own. */
-  workspace_create_local_preview_url(payload: FileInWorkspace & { asSite?: boolean }): { previewUrl: string }
+  /** As a site, the page may also load from these hosts, which blanks part. */
+  workspace_create_local_preview_url(payload: FileInWorkspace & { asSite?: boolean; hosts?: string }): {
+    previewUrl: string
+  }
   workspace_read_presentation(payload: FileInWorkspace): WorkspacePresentationBundle
   workspace_read_local_file(payload: FileInWorkspace & { maxBytes?: number }): WorkspaceFileContent
   workspace_read_local_file_chunk(payload: FileInWorkspace & { offset?: number; maxBytes?: number }): WorkspaceFileChunk

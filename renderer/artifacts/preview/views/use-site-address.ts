@@ -22,7 +22,14 @@ export function useSiteAddress(props: FileViewProps) {
     { immediate: true },
   )
 
+  /** Lets the site load from these hosts, from its next start on. */
+  async function allow(hosts: readonly string[]): Promise<void> {
+    const path = localPath()
+    if (path) await createLocalSiteUrl(path, { workspaceRoot: props.workspace.path, hosts })
+  }
+
   return {
+    allow,
     address: computed(() => hosted.value ?? local.value),
     isLocal: computed(() => hosted.value === null && Boolean(local.value)),
     folder: computed(() => {

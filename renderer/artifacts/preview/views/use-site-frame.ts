@@ -1,4 +1,4 @@
-import { readSiteNotice, SITE_CHANGED } from '@quillstead/types/site-messages'
+import { readSiteNotice, SITE_BACK, SITE_CHANGED } from '@quillstead/types/site-messages'
 import { onBeforeUnmount, onMounted, shallowRef, type ShallowRef } from 'vue'
 
 /**
@@ -15,6 +15,7 @@ export function useSiteFrame(
   const notLoaded = shallowRef<readonly string[]>([])
   /** What the site hasn't got, though the frame was led there. */
   const missingPage = shallowRef<string | null>(null)
+  const place = shallowRef({ place: '', canGoBack: false })
   let refused = new Set<string>()
   let sign: ReturnType<typeof setTimeout> | undefined
   let pause: ReturnType<typeof setTimeout> | undefined
@@ -58,6 +59,8 @@ export function useSiteFrame(
       forgetHoveredAddress()
     } else if (notice && 'missingPage' in notice) {
       missingPage.value = notice.missingPage
+    } else if (notice && 'place' in notice) {
+      place.value = notice
     } else if (notice) {
       refused.add(notice.notLoaded)
       // What the last document was refused stays in view until this one has loaded.
@@ -79,6 +82,8 @@ export function useSiteFrame(
     isAway,
     notLoaded,
     missingPage,
+    place,
+    goBack: () => frame.value?.contentWindow?.postMessage(SITE_BACK, '*'),
     loaded: () => void (notLoaded.value = [...refused]),
     reload,
   }
