@@ -2,7 +2,7 @@ import type { FileEntry, FileReference } from '@quillstead/types/file-reference'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { readonly, ref, type Ref } from 'vue'
 import { fileReferenceTarget } from '../shell/bridge/file-reference.ts'
-import { messageOf } from '../shell/diagnostics/thrown-values.ts'
+import { describeError } from '../shell/diagnostics/ui-error.ts'
 import { liesOutside } from '../shell/support/lies-outside.ts'
 import { translate } from '../shell/text/translate.ts'
 import { getWorkspaceFileNode } from './desktop-workspace-client.ts'
@@ -97,7 +97,7 @@ export function useRequestedFile({ context, request, canShow, openEntry, openFil
     try {
       return await getWorkspaceFileNode({ workspacePath, path })
     } catch (failure) {
-      if (!signal.aborted) error.value = messageOf(failure) || fileText('failure.attachment')
+      if (!signal.aborted) error.value = describeError(failure, fileText('failure.attachment'))
       return undefined
     }
   }
@@ -111,7 +111,7 @@ export function useRequestedFile({ context, request, canShow, openEntry, openFil
       openEntry(entry)
       return !entry.is_directory
     } catch (failure) {
-      if (!signal.aborted) error.value = messageOf(failure) || fileText('failure.attachment')
+      if (!signal.aborted) error.value = describeError(failure, fileText('failure.attachment'))
       return false
     } finally {
       if (!signal.aborted) loading.value = false

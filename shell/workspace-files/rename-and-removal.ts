@@ -15,7 +15,7 @@ import {
   type WorkspacePaths,
   createWorkspaceFileConflict,
   createWorkspaceFilePayloadError,
-  payloadPath,
+  payloadText,
 } from './workspace-paths.ts'
 
 export interface RenameAndRemoval {
@@ -42,7 +42,7 @@ export function createRenameAndRemoval(dependencies: RenameAndRemovalDependencie
       const root = payload.workspace_root
       const oldPath = filePathOf(payload)
       return serializeTextSave(oldPath, root, async () => {
-        const newPath = path.join(path.dirname(oldPath), payloadPath(payload, 'new_name', 'newName'))
+        const newPath = path.join(path.dirname(oldPath), payloadText(payload, 'new_name', 'newName'))
         if (!isChildPathInside(newPath, root)) throw createWorkspaceFilePayloadError(OUTSIDE_WORKSPACE)
         return renameInWorkspace(oldPath, newPath, root)
       })

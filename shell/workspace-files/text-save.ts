@@ -19,7 +19,7 @@ import {
   type WorkspacePaths,
   createWorkspaceFileConflict,
   createWorkspaceFilePayloadError,
-  payloadPath,
+  payloadText,
 } from './workspace-paths.ts'
 
 export const MAX_INLINE_TEXT_BYTES = 32 * 1024 * 1024
@@ -120,8 +120,8 @@ async function textOf({ text }: AuthorizedPayload): Promise<Buffer> {
 }
 
 function expectationOf(payload: AuthorizedPayload): Version {
-  const identity = payloadPath(payload, 'expected_file_identity', 'expectedFileIdentity')
-  const sha256 = payloadPath(payload, 'expected_content_sha256', 'expectedContentSha256').toLowerCase()
+  const identity = payloadText(payload, 'expected_file_identity', 'expectedFileIdentity')
+  const sha256 = payloadText(payload, 'expected_content_sha256', 'expectedContentSha256').toLowerCase()
   if (identity && /^[0-9a-f]{64}$/.test(sha256)) return { identity, sha256 }
   throw createWorkspaceFilePayloadError('expected file identity and SHA-256 are required for conflict-safe save')
 }

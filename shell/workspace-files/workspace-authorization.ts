@@ -49,14 +49,16 @@ export function createWorkspaceAuthorization({
   async function authorizeWorkspacePayload(payload: CommandPayload): Promise<AuthorizedPayload> {
     const named = WORKSPACE_SCOPE_ALIASES.flatMap((field) => {
       const value = payload[field]
-      return typeof value === 'string' && value.trim() ? [{ field, value: value.trim() }] : []
+      return typeof value === 'string' && value.trim() ? [{ field, value }] : []
     })
     if (named.length === 0) throw createWorkspaceFilePayloadError('workspace identity is required')
 
     const registered = await listRegistered()
     let authorized: RegisteredWorkspace | undefined
     for (const { field, value } of named) {
-      const workspace = isIdField(field) ? registered.find(({ id }) => id === value) : findByPath(registered, value)
+      const workspace = isIdField(field)
+        ? registered.find(({ id }) => id === value.trim())
+        : findByPath(registered, value)
       if (!workspace) throw createWorkspaceFilePayloadError(`${field} must reference a registered workspace`)
       if (authorized && authorized.path !== workspace.path) {
         throw createWorkspaceFilePayloadError('workspace identity fields must reference the same workspace')
@@ -70,7 +72,7 @@ export function createWorkspaceAuthorization({
     const { handled, value } = await quillsteadWorkspaceDomain.handleCommand('quillstead_workspace_list', {})
     if (!handled || !Array.isArray(value)) throw createWorkspaceFilePayloadError('工作区注册表不可用')
     return value.flatMap((record: { id?: unknown; path?: unknown } | null) => {
-      const [id, directory] = [String(record?.id ?? '').trim(), String(record?.path ?? '').trim()]
+      const [id, directory] = [String(record?.id ?? '').trim(), String(record?.path ?? '')]
       return id && directory ? [{ id, path: path.resolve(directory) }] : []
     })
   }
@@ -78,7 +80,9 @@ export function createWorkspaceAuthorization({
   function findByPath(registered: RegisteredWorkspace[], value: string): RegisteredWorkspace | undefined {
     const at = (directory: string) => registered.find((workspace) => workspace.path === path.resolve(directory))
     // A folder may be registered where the default workspace once was; then it is meant itself.
-    return value === 'workspace' ? at(defaultQuillsteadWorkspaceDir()) : (at(value) ?? at(resolveWorkspaceDir(value)))
+    return value.trim() === 'workspace'
+      ? at(defaultQuillsteadWorkspaceDir())
+      : (at(value) ?? at(resolveWorkspaceDir(value)))
   }
 }
 

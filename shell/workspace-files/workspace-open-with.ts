@@ -6,7 +6,7 @@ import type { CommandPayload } from '../registry/command-registry.ts'
 import { type ConfinedEntry, confinedStatus, unlessMissing } from './confined-file.ts'
 import { type OpenApplication, readLaunchServicesOpenApplications } from './launch-services.ts'
 import { SYSTEM_DEFAULT_METHOD, buildLocalOpenMethods } from './local-open-methods.ts'
-import { type WorkspacePaths, payloadPath } from './workspace-paths.ts'
+import { type WorkspacePaths, payloadPath, payloadText } from './workspace-paths.ts'
 
 export interface WorkspaceOpenWith {
   /** With the preferred application, where the system can do that, or else with the default one. */
@@ -36,7 +36,7 @@ export function createWorkspaceOpenWith({
   return {
     async openWorkspaceTarget(payload) {
       const { filePath } = await findTarget(payload)
-      const preferredApp = payloadPath(payload, 'preferred_app', 'preferredApp')
+      const preferredApp = payloadText(payload, 'preferred_app', 'preferredApp')
       if (platform !== 'darwin' || !preferredApp) return openWithDefault(filePath)
       await execFileAsync('/usr/bin/open', ['-a', preferredApp, filePath], { timeoutMs: 10_000 })
     },

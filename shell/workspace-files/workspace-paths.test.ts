@@ -20,7 +20,7 @@ describe('a path in a payload', () => {
   test.each([
     ['docs/../a.md', '/ws/a.md'],
     ['/ws', '/ws'],
-    [' a.md ', '/ws/a.md'],
+    [' a.md ', '/ws/ a.md '],
     ['%2e%2e/a.md', '/ws/%2e%2e/a.md'],
     ['..', null],
     ['docs/../../ws2/a.md', null],

@@ -58,8 +58,7 @@ export function createWorkspacePaths({ runtimeEnv, homeDirectory }: WorkspacePat
   }
 
   function resolveWorkspaceDir(raw: string): string {
-    const text = raw.trim()
-    return text ? rewriteLegacyWorkspacePath(path.resolve(text)) : runtimeEnv.workspaceRoot
+    return raw.trim() ? rewriteLegacyWorkspacePath(path.resolve(raw)) : runtimeEnv.workspaceRoot
   }
 
   function scopedRootOf(payload: CommandPayload): string {
@@ -106,14 +105,15 @@ export function authorizePayload(
   }
 }
 
-/** The first of the fields that holds a text with more than white space, trimmed; else the empty text. */
+/** The first of the fields that holds a text with more than white space; else the empty text. Names may end with a blank. */
 export function payloadPath(payload: CommandPayload, ...fields: string[]): string {
-  for (const field of fields) {
-    const value = payload[field]
-    const text = typeof value === 'string' ? value.trim() : ''
-    if (text) return text
-  }
-  return ''
+  const paths = fields.map((field) => payload[field])
+  return paths.find((value): value is string => typeof value === 'string' && value.trim() !== '') ?? ''
+}
+
+/** The same for whatever is no path. */
+export function payloadText(payload: CommandPayload, ...fields: string[]): string {
+  return payloadPath(payload, ...fields).trim()
 }
 
 /**

@@ -16,6 +16,7 @@ import {
   type WorkspacePaths,
   assertRealPathInsideWorkspace,
   createWorkspaceFilePayloadError,
+  payloadText,
 } from './workspace-paths.ts'
 
 export const DEFAULT_WORKSPACE_FULL_READ_MAX_BYTES = 32 * 1024 * 1024
@@ -36,7 +37,7 @@ export interface WorkspaceReadDependencies extends Pick<WorkspacePaths, 'resolve
   guessMime(filePath: string): string
   createLocalPreviewUrl(filePath: string): string
   /** For a web page that shows with the files beside it. */
-  createSiteUrl(pagePath: string, workspace: { id: string; root: string }): Promise<string>
+  createSiteUrl(pagePath: string, workspace: { id: string; root: string }, hosts?: readonly string[]): Promise<string>
   quillsteadPresentationWorkspaceService?: PresentationWorkspaceService | null
 }
 
@@ -111,7 +112,10 @@ export function createWorkspaceReads(dependencies: WorkspaceReadDependencies): W
     async createPreviewUrl(payload) {
       const filePath = filePathOf(payload)
       const { workspace_root: root, workspace_id: id } = payload
-      if (payload.asSite === true) return { previewUrl: await createSiteUrl(filePath, { id, root }) }
+      if (payload.asSite === true) {
+        const hosts = payloadText(payload, 'hosts').split(' ').filter(Boolean)
+        return { previewUrl: await createSiteUrl(filePath, { id, root }, hosts) }
+      }
       const found = await unlessMissing(confinedStatus(filePath, root), filePath, root)
       // By its real path, so that a link can't be pointed elsewhere while the URL is valid.
       return { previewUrl: createLocalPreviewUrl(found?.realPath ?? filePath) }

@@ -21,7 +21,7 @@ test('the shell gets what it needs to find the file and to guard it', async () =
   await openLocalFile('/w/a')
   const a = { filePath: '/w/a' }
   expect(calls.map(({ payload }) => payload)).toEqual([
-    { filePath: '/w/a.txt', maxBytes: 8388608 },
+    { filePath: ' /w/a.txt ', maxBytes: 8388608 },
     { ...a, maxBytes: 10, offset: 12, workspaceRoot: '/w' },
     { ...a, maxBytes: 10, offset: 0 },
     { ...a, text: 'new', expectedFileIdentity: '1:2', expectedContentSha256: 'ab' },

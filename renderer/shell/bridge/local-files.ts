@@ -112,9 +112,16 @@ export async function createLocalPreviewUrl(path: string, options?: LocalFileOpt
   return createUrl(fileAt('本地文件预览', path, options))
 }
 
-/** The same for a web page with everything that lies beside it, on an origin of its own. */
-export async function createLocalSiteUrl(path: string, options?: LocalFileOptions): Promise<string> {
-  return createUrl({ ...fileAt('本地文件预览', path, options), asSite: true })
+/** The same for a web page with everything that lies beside it, on an origin of its own. It may load from these hosts, too. */
+export async function createLocalSiteUrl(
+  path: string,
+  { hosts = [], ...options }: LocalFileOptions & { hosts?: readonly string[] } = {},
+): Promise<string> {
+  return createUrl({
+    ...fileAt('本地文件预览', path, options),
+    asSite: true,
+    ...(hosts.length > 0 && { hosts: hosts.join(' ') }),
+  })
 }
 
 async function createUrl(page: PayloadOf<'workspace_create_local_preview_url'>[0]): Promise<string> {
@@ -150,7 +157,6 @@ function fileAt(
   { workspaceRoot }: LocalFileOptions = {},
 ): { filePath: string; workspaceRoot?: string } {
   if (!isDesktopClient()) throw new Error(`当前环境不支持${ability}，请在桌面端使用`)
-  const filePath = path.trim()
-  if (!filePath) throw new Error('文件路径为空')
-  return workspaceRoot ? { filePath, workspaceRoot } : { filePath }
+  if (!path.trim()) throw new Error('文件路径为空')
+  return workspaceRoot ? { filePath: path, workspaceRoot } : { filePath: path }
 }

@@ -13,6 +13,9 @@ const CHINESE = {
   notFound: '目标不存在或已被删除。',
   conflict: '当前状态已变化，请刷新后重试。',
   validation: '输入内容不符合要求。',
+  outsideWorkspace: '路径不在此工作区内。',
+  tooLarge: '文件过大，无法在此打开。',
+  refused: '无法在此执行该操作。',
   rateLimit: '操作过于频繁，请稍后重试。',
   unknown: '操作失败，请重试。',
 }

@@ -130,6 +130,10 @@ function judge(error: unknown, { actionLabel, fallbackMessage }: UiErrorOptions)
     const message = code === 'runtime_snapshot_invalid' ? wordFailure('taskNotStarted') : agentError.message
     return { kind: category === 'policy' ? 'configuration' : 'server', message, code, retryable }
   }
+  if (codeOf(error) === 'INVALID_COMMAND_PAYLOAD') {
+    const message = wordRefusal(text) ?? (fallbackMessage || wordFailure('refused'))
+    return { kind: 'validation', message, code: codeOf(error), retryable: false }
+  }
   const byStatus = judgeStatus(status, text, fallbackMessage)
   if (byStatus) return byStatus
   if (/timeout|请求超时/i.test(text)) return timeout
@@ -145,6 +149,12 @@ function isTransientRuntimeFailure(error: unknown): boolean {
   if (memberOf(error, 'retryable') !== true) return false
   const category = memberOf(error, 'runtimeCategory')
   return category === 'TRANSPORT' || category === 'TIMEOUT' || TRANSIENT_CODE.test(codeOf(error) ?? '')
+}
+
+/** The shell tells developers what is wrong with a command. */
+function wordRefusal(text: string): string | undefined {
+  if (text.includes('已授权工作区内')) return wordFailure('outsideWorkspace')
+  return /整读上限|text exceeds/.test(text) ? wordFailure('tooLarge') : undefined
 }
 
 function judgeStatus(status: number, text: string, fallback: string | undefined): Judgement | undefined {
