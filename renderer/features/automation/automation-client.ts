@@ -1,3 +1,5 @@
+import type { AutomationGoalResponse } from '@quillstead/agent-protocol/local_runtime'
+import type { Untested } from '@quillstead/types/json-object'
 import type { InvokeCommand } from '../../agent-runtime/port/device-commands.ts'
 import type { DesktopSessionRuntime } from '../../agent-runtime/readiness/session-runtime.ts'
 import { decodeAutomationGoal, decodeAutomationOccurrence } from './automation-decoders.ts'
@@ -37,7 +39,7 @@ export function createAutomationClient({ invoke, runtime }: AutomationClientDepe
     return invoke(command, ...payload)
   }
 
-  async function jobIn(answer: Promise<{ goal?: unknown }>, id?: string): Promise<AutomationJob> {
+  async function jobIn(answer: Promise<Untested<AutomationGoalResponse>>, id?: string): Promise<AutomationJob> {
     const { goal } = await answer
     return jobFromGoal(decodeAutomationGoal(goal, new AutomationTextBudget(), id))
   }

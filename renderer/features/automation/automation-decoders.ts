@@ -1,5 +1,6 @@
+import type * as device from '@quillstead/agent-protocol/local_runtime'
 import { ifSet, withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
-import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { isJsonObject, type Untested } from '@quillstead/types/json-object'
 import {
   type AutomationExecution,
   type AutomationGoal,
@@ -8,15 +9,18 @@ import {
   AutomationProtocolError,
   type AutomationRetry,
   type AutomationSchedule,
-  wordOf,
+  wordIn,
 } from './automation-records.ts'
 import type { AutomationTextBudget } from './automation-text-budget.ts'
 
 export function decodeAutomationDefinition(value: unknown, budget: AutomationTextBudget): AutomationGoalDefinition {
-  const message = record(value, 'definition')
-  const execution = record(message.execution, 'execution')
-  const retry = record(message.retry, 'retry')
-  const schedule = record(record(message.schedule, 'schedule').schedule, 'schedule')
+  const message = record<device.AutomationGoalDefinition>(value, 'definition')
+  const execution = record<device.AutomationExecution>(message.execution, 'execution')
+  const retry = record<device.AutomationRetry>(message.retry, 'retry')
+  const schedule = record<Schedule>(
+    record<device.AutomationSchedule>(message.schedule, 'schedule').schedule,
+    'schedule',
+  )
   const definition = withoutAbsent<AutomationGoalDefinition>({
     targetAgentId: ifPresent(message.targetAgentId, identifier),
     name: budget.text(message.name, 200),
@@ -24,11 +28,11 @@ export function decodeAutomationDefinition(value: unknown, budget: AutomationTex
     objective: budget.objective(message.objective),
     constraints: budget.texts(message.constraints),
     successMetrics: budget.texts(message.successMetrics),
-    priority: wordOf('priority', message.priority),
+    priority: wordIn('priority', message.priority),
     schedule: decodeSchedule(schedule, budget),
     execution: decodeExecution(execution, budget),
-    concurrencyPolicy: wordOf('concurrencyPolicy', message.concurrencyPolicy),
-    latenessPolicy: wordOf('latenessPolicy', message.latenessPolicy),
+    concurrencyPolicy: wordIn('concurrencyPolicy', message.concurrencyPolicy),
+    latenessPolicy: wordIn('latenessPolicy', message.latenessPolicy),
     latenessWindowMillis: digits(message.latenessWindowMillis),
     retry: decodeRetry(retry),
     timezone: budget.text(message.timezone, 128),
@@ -43,12 +47,12 @@ export function decodeAutomationOccurrence(
   goalId: string,
   budget: AutomationTextBudget,
 ): AutomationOccurrence {
-  const message = record(value, 'occurrence')
+  const message = record<device.AutomationOccurrence>(value, 'occurrence')
   if (message.goalId !== goalId) throw new AutomationProtocolError('occurrence')
   return withoutAbsent<AutomationOccurrence>({
     occurrenceId: identifier(message.occurrenceId),
     goalId,
-    status: wordOf('occurrenceStatus', message.status),
+    status: wordIn('occurrenceStatus', message.status),
     scheduledAtMs: time(message.scheduledAtUnixMs),
     claimAttempt: count(message.claimAttempt, 0, 4_294_967_295),
     conversationId: ifPresent(message.conversationId, identifier),
@@ -65,7 +69,7 @@ export function decodeAutomationGoal(
   budget: AutomationTextBudget,
   expectedGoalId?: string,
 ): AutomationGoal {
-  const message = record(value, 'goal')
+  const message = record<device.AutomationGoal>(value, 'goal')
   const goalId = identifier(message.goalId)
   if (expectedGoalId !== undefined && goalId !== expectedGoalId) throw new AutomationProtocolError('goal')
   const definition = decodeAutomationDefinition(message, budget)
@@ -74,7 +78,7 @@ export function decodeAutomationGoal(
     definition: { ...definition, targetAgentId: identifier(message.targetAgentId) },
     revision: digits(message.revision, 1n),
     ownerPrincipalId: identifier(message.ownerPrincipalId),
-    status: wordOf('goalStatus', message.status),
+    status: wordIn('goalStatus', message.status),
     lastRunAtMs: ifPresent(message.lastRunAtUnixMs, time),
     nextRunAtMs: ifPresent(message.nextRunAtUnixMs, time),
     createdAtMs: time(message.createdAtUnixMs),
@@ -93,12 +97,15 @@ const MAX_UINT64 = 2n ** 64n - 1n
 /** Of any date. */
 const MAX_TIME = 8_640_000_000_000_000
 
-function decodeSchedule({ case: kind, value }: JsonObject, budget: AutomationTextBudget): AutomationSchedule {
-  switch (kind) {
+type Schedule = device.AutomationSchedule['schedule']
+
+function decodeSchedule(schedule: Untested<Schedule>, budget: AutomationTextBudget): AutomationSchedule {
+  const { value } = schedule
+  switch (schedule.case as Schedule['case']) {
     case 'onceAtUnixMs':
       return { kind: 'once', atMs: time(value) }
     case 'interval': {
-      const { everyMillis, anchorUnixMs } = record(value, 'interval')
+      const { everyMillis, anchorUnixMs } = record<device.AutomationInterval>(value, 'interval')
       return { kind: 'interval', everyMillis: digits(everyMillis, 1n), anchorMs: time(anchorUnixMs) }
     }
     case 'cronExpression':
@@ -108,14 +115,17 @@ function decodeSchedule({ case: kind, value }: JsonObject, budget: AutomationTex
   }
 }
 
-function decodeExecution(execution: JsonObject, budget: AutomationTextBudget): AutomationExecution {
+function decodeExecution(
+  execution: Untested<device.AutomationExecution>,
+  budget: AutomationTextBudget,
+): AutomationExecution {
   const decoded = withoutAbsent<AutomationExecution>({
     requestedModelClass: budget.text(execution.requestedModelClass, 255),
     workspaceId: ifPresent(execution.workspaceId, identifier),
     workdir: ifPresent(execution.workdir, (workdir) => budget.text(workdir, 4096)),
     conversationId: ifPresent(execution.conversationId, identifier),
-    sessionTarget: wordOf('sessionTarget', execution.sessionTarget),
-    approvalPolicy: wordOf('approvalPolicy', execution.approvalPolicy),
+    sessionTarget: wordIn('sessionTarget', execution.sessionTarget),
+    approvalPolicy: wordIn('approvalPolicy', execution.approvalPolicy),
   })
   if (decoded.sessionTarget === 'current' && decoded.conversationId === undefined) {
     throw new AutomationProtocolError('conversation')
@@ -123,7 +133,7 @@ function decodeExecution(execution: JsonObject, budget: AutomationTextBudget): A
   return decoded
 }
 
-function decodeRetry(retry: JsonObject): AutomationRetry {
+function decodeRetry(retry: Untested<device.AutomationRetry>): AutomationRetry {
   const decoded = {
     maxAttempts: count(retry.maxAttempts, 1, 100),
     baseBackoffMillis: digits(retry.baseBackoffMillis, 1n),
@@ -134,7 +144,7 @@ function decodeRetry(retry: JsonObject): AutomationRetry {
   return decoded
 }
 
-function record(value: unknown, field: string): JsonObject {
+function record<Message>(value: unknown, field: string): Untested<Message> {
   if (isJsonObject(value)) return value
   throw new AutomationProtocolError(field)
 }

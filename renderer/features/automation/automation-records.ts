@@ -1,3 +1,6 @@
+import { valueOf, type WordOf, wordOf } from '@quillstead/agent-protocol/enum-words'
+import * as device from '@quillstead/agent-protocol/local_runtime'
+
 /** What the agent does for the user at set times, as the device keeps it. Large numbers are texts of digits. */
 export interface AutomationGoalDefinition {
   /** Missing in one that isn't kept yet. */
@@ -144,29 +147,27 @@ export class AutomationProtocolError extends Error {
   }
 }
 
-/** The protocol numbers them from 1, in this order. */
-const AUTOMATION_WORDS = {
-  sessionTarget: ['current', 'isolated'],
-  approvalPolicy: ['supervised', 'deny', 'trusted'],
-  priority: ['low', 'normal', 'high'],
-  concurrencyPolicy: ['skip', 'queue', 'replace'],
-  latenessPolicy: ['skip', 'catch_up'],
-  goalStatus: ['active', 'paused', 'completed'],
-  occurrenceStatus: ['queued', 'claimed', 'running', 'succeeded', 'failed', 'skipped', 'cancelled'],
+const ENUMERATIONS = {
+  sessionTarget: device.AutomationSessionTarget,
+  approvalPolicy: device.AutomationApprovalPolicy,
+  priority: device.AutomationPriority,
+  concurrencyPolicy: device.AutomationConcurrencyPolicy,
+  latenessPolicy: device.AutomationLatenessPolicy,
+  goalStatus: device.AutomationGoalStatus,
+  occurrenceStatus: device.AutomationOccurrenceStatus,
 } as const
 
-export type Word<Table extends keyof typeof AUTOMATION_WORDS> = (typeof AUTOMATION_WORDS)[Table][number]
+type Enumerations = typeof ENUMERATIONS
+export type Word<Name extends keyof Enumerations> = WordOf<Enumerations[Name]>
 
-export function wordOf<Table extends keyof typeof AUTOMATION_WORDS>(table: Table, number: unknown): Word<Table> {
-  const words: readonly string[] = AUTOMATION_WORDS[table]
-  const word = typeof number === 'number' ? words[number - 1] : undefined
-  if (word === undefined) throw new AutomationProtocolError(table)
-  return word as Word<Table>
+export function wordIn<Name extends keyof Enumerations>(name: Name, value: unknown): Word<Name> {
+  const word = wordOf<Enumerations[Name]>(ENUMERATIONS[name], value)
+  if (word === undefined) throw new AutomationProtocolError(name)
+  return word
 }
 
-export function numberOf<Table extends keyof typeof AUTOMATION_WORDS>(table: Table, word: Word<Table>): number {
-  const words: readonly string[] = AUTOMATION_WORDS[table]
-  const index = words.indexOf(word)
-  if (index < 0) throw new AutomationProtocolError(table)
-  return index + 1
+export function numberOf<Name extends keyof Enumerations>(name: Name, word: Word<Name>): number {
+  const value = valueOf<Enumerations[Name]>(ENUMERATIONS[name], word)
+  if (value === undefined) throw new AutomationProtocolError(name)
+  return Number(value)
 }

@@ -1,3 +1,9 @@
+import { valueOf } from '@quillstead/agent-protocol/enum-words'
+import {
+  type EvolutionInspectAgentResponse,
+  type EvolutionListAgentInstinctsResponse,
+  InstinctLifecycle,
+} from '@quillstead/agent-protocol/evolution_services'
 import { createEvolutionCommands, type EvolutionClientDependencies } from './evolution-commands.ts'
 import { decodeInspection, decodeInstinct } from './evolution-decoders.ts'
 import { decodeApproval, decodeLifecycleChange, decodeRejection, decodeRevocation } from './evolution-receipts.ts'
@@ -9,13 +15,11 @@ import {
   type DreamCursor,
   type EvolutionProposal,
   type Word,
-  WORDS,
 } from './evolution-records.ts'
 import {
   countIn,
   filledTextIn,
   listOf,
-  numberOf,
   recordOf,
   refuse,
   requireIdentifier,
@@ -72,7 +76,10 @@ export function createEvolutionClient(dependencies: EvolutionClientDependencies)
           },
         }),
       }
-      const reply = recordOf(await send('agent_runtime_evolution_inspect_agent', request), 'inspection response')
+      const reply = recordOf<EvolutionInspectAgentResponse>(
+        await send('agent_runtime_evolution_inspect_agent', request),
+        'inspection response',
+      )
       const inspection = decodeInspection(reply.inspection)
       return inspection.agentId === agentId ? inspection : refuse('Learning inspection crossed its Agent boundary')
     },
@@ -83,7 +90,7 @@ export function createEvolutionClient(dependencies: EvolutionClientDependencies)
       const { agentId = DEFAULT_AGENT_ID, includeDisabled = true } = options
       const limit = limitOf(options.limit ?? 100, 'limit')
       const request = { agentId: { value: requireIdentifier(agentId, 'agentId') }, includeDisabled, limit }
-      const reply = recordOf(
+      const reply = recordOf<EvolutionListAgentInstinctsResponse>(
         await send('agent_runtime_evolution_list_agent_instincts', request),
         'Instinct list response',
       )
@@ -100,13 +107,13 @@ export function createEvolutionClient(dependencies: EvolutionClientDependencies)
       lifecycle: Word<'lifecycle'>,
       options: Pick<DecisionOptions, 'idempotencyKey'> = {},
     ) {
-      if (!WORDS.lifecycle.includes(lifecycle)) refuse('Instinct lifecycle is invalid')
+      const value = valueOf(InstinctLifecycle, lifecycle) ?? refuse('Instinct lifecycle is invalid')
       const { idempotencyKey } = decision('learning-instinct-lifecycle', options)
       const reply = await send('agent_runtime_evolution_set_agent_instinct_lifecycle', {
         agentId: { value: requireIdentifier(targetAgentId, 'targetAgentId') },
         instinctId: { value: requireIdentifier(instinctId, 'instinctId') },
         expectedRevision: revision,
-        lifecycle: numberOf('lifecycle', lifecycle),
+        lifecycle: value,
         idempotencyKey,
       })
       const change = { previousRevision: revision, revision: revision + 1n, lifecycle, idempotencyKey }

@@ -1,3 +1,4 @@
+import type * as device from '@quillstead/agent-protocol/evolution_services'
 import type { DreamScheduleInspection } from '@quillstead/growth/dream-schedule'
 import type {
   AgentEvolutionInspection,
@@ -28,8 +29,8 @@ import {
 } from './evolution-scalars.ts'
 
 export function decodeInspection(value: unknown): AgentEvolutionInspection {
-  const inspection = recordOf(value, 'inspection')
-  const summary = recordOf(inspection.growthSummary, 'growthSummary')
+  const inspection = recordOf<device.AgentEvolutionInspection>(value, 'inspection')
+  const summary = recordOf<device.GrowthSummary>(inspection.growthSummary, 'growthSummary')
   return {
     agentId: identifierIn(inspection.agentId, 'agentId'),
     observedAt: timeIn(inspection.observedAt, 'observedAt'),
@@ -38,7 +39,7 @@ export function decodeInspection(value: unknown): AgentEvolutionInspection {
     activeMemories: listOf(inspection.activeMemories, 'activeMemories', decodeMemory),
     dreamRecords: listOf(inspection.dreamRecords, 'dreamRecords', decodeDreamRecord),
     dreamRecordsNextCursor: orNull(inspection.dreamRecordsNextCursor, (cursor) => {
-      const { createdAt, dreamJobId } = recordOf(cursor, 'dreamRecordsNextCursor')
+      const { createdAt, dreamJobId } = recordOf<device.DreamCursor>(cursor, 'dreamRecordsNextCursor')
       return {
         createdAt: timeIn(createdAt, 'dreamCursor.createdAt'),
         dreamJobId: identifierIn(dreamJobId, 'dreamCursor.dreamJobId'),
@@ -49,13 +50,18 @@ export function decodeInspection(value: unknown): AgentEvolutionInspection {
       published: largeCountIn(summary.published, 'growthSummary.published'),
       successes: largeCountIn(summary.successes, 'growthSummary.successes'),
     },
-    metrics: { verified: largeCountIn(recordOf(inspection.metrics, 'metrics').verified, 'metrics.verified') },
+    metrics: {
+      verified: largeCountIn(
+        recordOf<device.EvolutionMetrics>(inspection.metrics, 'metrics').verified,
+        'metrics.verified',
+      ),
+    },
     growthActivity: listOf(inspection.growthActivity, 'growthActivity', decodeActivity),
   }
 }
 
 export function decodeDreamRecord(value: unknown): DreamRecord {
-  const dream = recordOf(value, 'Dream record')
+  const dream = recordOf<device.DreamRecord>(value, 'Dream record')
   const record: DreamRecord = {
     dreamJobId: identifierIn(dream.dreamJobId, 'dream.dreamJobId'),
     state: wordIn('dreamState', dream.state, 'Dream record state'),
@@ -76,8 +82,8 @@ export function decodeDreamRecord(value: unknown): DreamRecord {
 }
 
 export function decodeLearningGraphNode(value: unknown): LearningGraphNode {
-  const node = recordOf(value, 'Learning Graph node')
-  const idOrNull = (name: string) => orNull(node[name], (id) => identifierIn(id, `node.${name}`))
+  const node = recordOf<device.LearningGraphNode>(value, 'Learning Graph node')
+  const idOrNull = (name: keyof typeof node) => orNull(node[name], (id) => identifierIn(id, `node.${name}`))
   const decoded: LearningGraphNode = {
     nodeId: filledTextIn(node.nodeId, 'node.nodeId'),
     kind: wordIn('nodeKind', node.kind, 'Learning Graph node kind'),
@@ -101,7 +107,7 @@ export function decodeLearningGraphNode(value: unknown): LearningGraphNode {
 
 export function decodeClaim(value: unknown): ExperienceClaim {
   if (value === undefined || value === null) return unavailableClaim('content-unavailable')
-  const claim = recordOf(value, 'Experience Claim detail')
+  const claim = recordOf<device.ExperienceClaim>(value, 'Experience Claim detail')
   const state = wordIn('claimState', claim.state, 'Experience Claim detail state')
   if (state !== 'ready') return unavailableClaim(state)
   return {
@@ -110,7 +116,7 @@ export function decodeClaim(value: unknown): ExperienceClaim {
     claim: textIn(claim.claim, 'Experience Claim'),
     outcome: textIn(claim.outcome, 'Experience Claim outcome'),
     conditions: listOf(claim.conditions, 'Experience Claim conditions', (item) => {
-      const condition = recordOf(item, 'Experience Claim condition')
+      const condition = recordOf<device.ExperienceCondition>(item, 'Experience Claim condition')
       return {
         key: textIn(condition.key, 'Experience Claim condition'),
         value: textIn(condition.value, 'Experience Claim condition'),
@@ -125,8 +131,8 @@ export function unavailableClaim(state: ExperienceClaim['state']): ExperienceCla
 }
 
 export function decodeInstinct(value: unknown): AgentInstinct {
-  const instinct = recordOf(value, 'Instinct')
-  const id = (name: string) => identifierIn(instinct[name], `instinct.${name}`)
+  const instinct = recordOf<device.AgentInstinct>(value, 'Instinct')
+  const id = (name: keyof typeof instinct) => identifierIn(instinct[name], `instinct.${name}`)
   return {
     instinctId: id('instinctId'),
     tenantId: id('tenantId'),
@@ -147,13 +153,13 @@ export function decodeInstinct(value: unknown): AgentInstinct {
 }
 
 function decodeProposal(value: unknown): EvolutionProposal {
-  const proposal = recordOf(value, 'Evolution proposal')
+  const proposal = recordOf<device.EvolutionProposal>(value, 'Evolution proposal')
   return {
     proposalId: identifierIn(proposal.proposalId, 'proposal.proposalId'),
     kind: wordIn('kind', proposal.kind, 'Evolution proposal kind'),
     status: wordIn('proposalStatus', proposal.status, 'Evolution proposal status'),
     evaluation: orNull(proposal.evaluation, (given) => {
-      const { evaluationId, passed } = recordOf(given, 'Evolution evaluation')
+      const { evaluationId, passed } = recordOf<device.EvolutionEvaluation>(given, 'Evolution evaluation')
       return {
         evaluationId: identifierIn(evaluationId, 'evaluation.evaluationId'),
         passed: flagIn(passed, 'evaluation.passed'),
@@ -170,7 +176,7 @@ function decodeProposal(value: unknown): EvolutionProposal {
 }
 
 function decodeMemory(value: unknown): AgentMemory {
-  const memory = recordOf(value, 'memory')
+  const memory = recordOf<device.AgentMemory>(value, 'memory')
   return {
     memoryId: identifierIn(memory.memoryId, 'memory.memoryId'),
     memoryKey: filledTextIn(memory.memoryKey, 'memory.memoryKey'),
@@ -190,7 +196,7 @@ function decodeMemory(value: unknown): AgentMemory {
 }
 
 function decodeEvidence(value: unknown): ExperienceEvidence {
-  const given = recordOf(value, 'Experience evidence')
+  const given = recordOf<device.ExperienceEvidence>(value, 'Experience evidence')
   const evidence: ExperienceEvidence = {
     conversationId: identifierIn(given.conversationId, 'evidence.conversationId'),
     runId: identifierIn(given.runId, 'evidence.runId'),
@@ -207,8 +213,9 @@ function decodeEvidence(value: unknown): ExperienceEvidence {
 }
 
 function decodeSchedule(value: unknown): DreamScheduleInspection {
-  const schedule = recordOf(value, 'dreamSchedule')
-  const timeOrNull = (name: string) => orNull(schedule[name], (time) => timeIn(time, `dreamSchedule.${name}`))
+  const schedule = recordOf<device.DreamSchedule>(value, 'dreamSchedule')
+  const timeOrNull = (name: keyof typeof schedule) =>
+    orNull(schedule[name], (time) => timeIn(time, `dreamSchedule.${name}`))
   return {
     automaticQuotaConsumedAt: listOf(schedule.automaticQuotaConsumedAt, 'dreamSchedule quota', (time) =>
       timeIn(time, 'dreamSchedule.automaticQuotaConsumedAt'),
@@ -224,7 +231,7 @@ function decodeSchedule(value: unknown): DreamScheduleInspection {
 }
 
 function decodeActivity(value: unknown): GrowthActivityBucket {
-  const bucket = recordOf(value, 'growthActivity')
+  const bucket = recordOf<device.GrowthActivity>(value, 'growthActivity')
   return {
     windowStartedAt: timeIn(bucket.windowStartedAt, 'growthActivity.windowStartedAt'),
     windowEndedAt: timeIn(bucket.windowEndedAt, 'growthActivity.windowEndedAt'),

@@ -1,3 +1,5 @@
+import type * as device from '@quillstead/agent-protocol/evolution_services'
+import type { Untested } from '@quillstead/types/json-object'
 import type { Word } from './evolution-records.ts'
 import { filledTextIn, identifierIn, largeCountIn, recordOf, refuse, timeIn, wordIn } from './evolution-scalars.ts'
 
@@ -72,8 +74,8 @@ export interface DecisionBoundary {
 }
 
 export function decodeApproval(value: unknown, expected: DecisionBoundary) {
-  const response = recordOf(value, 'Evolution proposal approval response')
-  const given = recordOf(response.receipt, 'Evolution publication receipt')
+  const response = recordOf<device.EvolutionApproveProposalResponse>(value, 'Evolution proposal approval response')
+  const given = recordOf<device.EvolutionPublicationReceipt>(response.receipt, 'Evolution publication receipt')
   const receipt: EvolutionPublicationReceipt = {
     ...decisionReceipt(given),
     approvedBy: identifierIn(given.approvedBy, 'approvedBy'),
@@ -86,8 +88,8 @@ export function decodeApproval(value: unknown, expected: DecisionBoundary) {
 }
 
 export function decodeRejection(value: unknown, expected: DecisionBoundary) {
-  const response = recordOf(value, 'Evolution proposal rejection response')
-  const given = recordOf(response.receipt, 'Evolution rejection receipt')
+  const response = recordOf<device.EvolutionRejectProposalResponse>(value, 'Evolution proposal rejection response')
+  const given = recordOf<device.EvolutionRejectionReceipt>(response.receipt, 'Evolution rejection receipt')
   const receipt: EvolutionRejectionReceipt = {
     ...decisionReceipt(given),
     rejectedBy: identifierIn(given.rejectedBy, 'rejectedBy'),
@@ -103,8 +105,8 @@ export function decodeRevocation(
   value: unknown,
   expected: Pick<MemoryRevocationReceipt, 'agentId' | 'memoryId' | 'memoryVersionId' | 'idempotencyKey'>,
 ): MemoryRevocationReceipt {
-  const response = recordOf(value, 'revocation response')
-  const given = recordOf(response.receipt, 'revocation receipt')
+  const response = recordOf<device.EvolutionRevokeAgentMemoryResponse>(value, 'revocation response')
+  const given = recordOf<device.MemoryRevocationReceipt>(response.receipt, 'revocation receipt')
   const receipt: MemoryRevocationReceipt = {
     disposition: dispositionIn(response.disposition),
     tenantId: identifierIn(given.tenantId, 'tenantId'),
@@ -128,8 +130,8 @@ export function decodeLifecycleChange(
     'targetAgentId' | 'instinctId' | 'previousRevision' | 'revision' | 'lifecycle' | 'idempotencyKey'
   >,
 ): InstinctLifecycleReceipt {
-  const response = recordOf(value, 'Instinct lifecycle response')
-  const given = recordOf(response.receipt, 'Instinct lifecycle receipt')
+  const response = recordOf<device.EvolutionSetAgentInstinctLifecycleResponse>(value, 'Instinct lifecycle response')
+  const given = recordOf<device.InstinctLifecycleReceipt>(response.receipt, 'Instinct lifecycle receipt')
   const receipt: InstinctLifecycleReceipt = {
     disposition: dispositionIn(response.disposition),
     tenantId: identifierIn(given.tenantId, 'tenantId'),
@@ -148,7 +150,9 @@ export function decodeLifecycleChange(
     : refuse('Instinct lifecycle receipt does not match the requested mutation')
 }
 
-function decisionReceipt(given: ReturnType<typeof recordOf>): DecisionReceipt {
+function decisionReceipt(
+  given: Untested<device.EvolutionPublicationReceipt | device.EvolutionRejectionReceipt>,
+): DecisionReceipt {
   return {
     tenantId: identifierIn(given.tenantId, 'tenantId'),
     agentId: identifierIn(given.agentId, 'agentId'),
@@ -159,24 +163,37 @@ function decisionReceipt(given: ReturnType<typeof recordOf>): DecisionReceipt {
 }
 
 function targetIn(value: unknown): EvolutionPublicationTarget {
-  const target = recordOf(value, 'Evolution publication target')
-  if (!['memory', 'instinct', 'studioRevisionDraft'].includes(target.case as string)) {
-    return refuse('Evolution publication target is unsupported')
-  }
-  const given = recordOf(target.value, 'Evolution publication target')
-  const promotionId = identifierIn(given.promotionId, 'target.promotionId')
-  if (target.case === 'memory') {
-    const memoryVersionId = identifierIn(given.memoryVersionId, 'target.memoryVersionId')
-    return { kind: 'memory', memoryId: identifierIn(given.memoryId, 'target.memoryId'), memoryVersionId, promotionId }
-  }
-  if (target.case === 'instinct') {
-    return { kind: 'instinct', instinctId: identifierIn(given.instinctId, 'target.instinctId'), promotionId }
-  }
-  return {
-    kind: 'studio-revision-draft',
-    studioRevisionDraftId: identifierIn(given.studioRevisionDraftId, 'target.studioRevisionDraftId'),
-    promotionId,
-    artifactKind: wordIn('studioArtifact', given.artifactKind, 'Studio artifact kind'),
+  const target = recordOf<device.EvolutionPublicationReceipt['target']>(value, 'Evolution publication target')
+  const kind = target.case as device.EvolutionPublicationReceipt['target']['case']
+  switch (kind) {
+    case 'memory': {
+      const given = recordOf<device.PublishedMemory>(target.value, 'Evolution publication target')
+      return {
+        kind,
+        promotionId: identifierIn(given.promotionId, 'target.promotionId'),
+        memoryVersionId: identifierIn(given.memoryVersionId, 'target.memoryVersionId'),
+        memoryId: identifierIn(given.memoryId, 'target.memoryId'),
+      }
+    }
+    case 'instinct': {
+      const given = recordOf<device.PublishedInstinct>(target.value, 'Evolution publication target')
+      return {
+        kind,
+        promotionId: identifierIn(given.promotionId, 'target.promotionId'),
+        instinctId: identifierIn(given.instinctId, 'target.instinctId'),
+      }
+    }
+    case 'studioRevisionDraft': {
+      const given = recordOf<device.PublishedStudioRevisionDraft>(target.value, 'Evolution publication target')
+      return {
+        kind: 'studio-revision-draft',
+        promotionId: identifierIn(given.promotionId, 'target.promotionId'),
+        studioRevisionDraftId: identifierIn(given.studioRevisionDraftId, 'target.studioRevisionDraftId'),
+        artifactKind: wordIn('studioArtifact', given.artifactKind, 'Studio artifact kind'),
+      }
+    }
+    default:
+      return refuse('Evolution publication target is unsupported')
   }
 }
 

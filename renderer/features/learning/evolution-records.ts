@@ -1,37 +1,31 @@
+import type { Dashed, WordOf } from '@quillstead/agent-protocol/enum-words'
+import * as device from '@quillstead/agent-protocol/evolution_services'
 import type { DreamHealth, DreamScheduleInspection, DreamState } from '@quillstead/growth/dream-schedule'
 
 export { DEFAULT_AGENT_ID } from '@quillstead/types/default-agent'
 
-/** The words of the protocol's enumerations, in the order of their numbers from 1 on. */
-export const WORDS = {
-  dreamState: ['pending', 'running', 'completed', 'failed', 'cancelled'],
-  dreamHealth: ['healthy', 'recovering', 'needs-attention'],
-  nodeKind: ['experience', 'skill', 'instinct'],
-  nodeState: ['candidate', 'active', 'disabled', 'superseded', 'rejected'],
-  claimState: ['ready', 'content-unavailable', 'contract-invalid'],
-  claimOrigin: ['manual', 'dream-evidence'],
-  branchState: ['active', 'preserved', 'abandoned'],
-  terminal: ['completed', 'failed', 'cancelled', 'interrupted'],
-  outcome: ['success', 'failure', 'cancelled', 'interrupted', 'unknown'],
-  kind: ['semantic', 'procedure', 'failure', 'preference', 'policy-proposal', 'skill', 'instinct', 'persona-patch'],
-  proposalStatus: ['candidate', 'verified', 'published', 'rejected'],
-  readiness: [
-    'eligible',
-    'awaiting-evaluation',
-    'evaluation-rejected',
-    'already-published',
-    'policy-review-required',
-    'claim-content-unavailable',
-    'claim-contract-invalid',
-  ],
-  classification: ['public', 'personal', 'sensitive'],
-  lifecycle: ['enabled', 'disabled'],
-  studioArtifact: ['skill', 'persona-patch'],
-  disposition: ['committed', 'duplicate'],
+export const ENUMERATIONS = {
+  dreamState: device.DreamState,
+  dreamHealth: device.DreamHealth,
+  nodeKind: device.LearningGraphNodeKind,
+  nodeState: device.LearningGraphNodeState,
+  claimState: device.ExperienceClaimState,
+  claimOrigin: device.ExperienceOrigin,
+  branchState: device.ExperienceBranchState,
+  terminal: device.ExperienceTerminal,
+  outcome: device.ExperienceOutcome,
+  kind: device.ExperienceKind,
+  proposalStatus: device.EvolutionProposalStatus,
+  readiness: device.EvolutionPublicationReadiness,
+  classification: device.DataClassification,
+  lifecycle: device.InstinctLifecycle,
+  studioArtifact: device.StudioArtifactKind,
+  disposition: device.EvolutionDisposition,
 } as const
 
-export type Words = typeof WORDS
-export type Word<Name extends keyof Words> = Words[Name][number]
+export type Enumerations = typeof ENUMERATIONS
+/** As "needs-attention". */
+export type Word<Name extends keyof Enumerations> = Dashed<WordOf<Enumerations[Name]>>
 
 /** Names something immutable that the runtime keeps. */
 export interface EvolutionContentRef {

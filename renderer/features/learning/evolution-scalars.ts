@@ -1,6 +1,9 @@
-import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import type { Timestamp } from '@bufbuild/protobuf/wkt'
+import { dashed, wordOf } from '@quillstead/agent-protocol/enum-words'
+import type { ContentRef, Sha256 } from '@quillstead/agent-protocol/common'
+import { isJsonObject, type Untested } from '@quillstead/types/json-object'
 import { isRuntimeIdentifier } from '@quillstead/types/uuid'
-import { type EvolutionContentRef, type Word, WORDS, type Words } from './evolution-records.ts'
+import { type Enumerations, ENUMERATIONS, type EvolutionContentRef, type Word } from './evolution-records.ts'
 
 /** An answer about the agent's learning, or a request for one, breaks a rule. */
 class EvolutionContractError extends Error {
@@ -12,7 +15,8 @@ export function refuse(message: string): never {
   throw new EvolutionContractError(message)
 }
 
-export function recordOf(value: unknown, label: string): JsonObject {
+/** Of a message whose members are still to be tested. */
+export function recordOf<Message>(value: unknown, label: string): Untested<Message> {
   return isJsonObject(value) ? value : refuse(`${label} is not a record`)
 }
 
@@ -60,19 +64,14 @@ export function largeCountIn(value: unknown, label: string): bigint {
   return typeof value === 'bigint' && value >= 0n && value < 2n ** 64n ? value : refuse(`${label} is not a count`)
 }
 
-export function wordIn<Name extends keyof Words>(name: Name, value: unknown, label: string): Word<Name> {
-  const words: readonly string[] = WORDS[name]
-  const word = typeof value === 'number' ? words[value - 1] : undefined
-  return word === undefined ? refuse(`${label} is unknown`) : (word as Word<Name>)
-}
-
-export function numberOf<Name extends keyof Words>(name: Name, word: Word<Name>): number {
-  return (WORDS[name] as readonly string[]).indexOf(word) + 1
+export function wordIn<Name extends keyof Enumerations>(name: Name, value: unknown, label: string): Word<Name> {
+  const word = wordOf<Enumerations[Name]>(ENUMERATIONS[name], value)
+  return word === undefined ? refuse(`${label} is unknown`) : dashed(word)
 }
 
 export function contentRefIn(value: unknown, label: string): EvolutionContentRef {
-  const { contentId, mediaType, byteLength, sha256 } = recordOf(value, label)
-  const digest = recordOf(sha256, label).value
+  const { contentId, mediaType, byteLength, sha256 } = recordOf<ContentRef>(value, label)
+  const digest = recordOf<Sha256>(sha256, label).value
   return {
     contentId: identifierIn(contentId, label),
     mediaType: filledTextIn(mediaType, label),
@@ -83,7 +82,7 @@ export function contentRefIn(value: unknown, label: string): EvolutionContentRef
 
 /** A timestamp of the protocol as an ISO text. */
 export function timeIn(value: unknown, path: string): string {
-  const { seconds, nanos } = recordOf(value, path)
+  const { seconds, nanos } = recordOf<Timestamp>(value, path)
   if (typeof seconds !== 'bigint') return refuse(`${path} is invalid`)
   if (!Number.isInteger(nanos) || (nanos as number) < 0 || (nanos as number) >= 1_000_000_000) {
     return refuse(`${path} nanos are invalid`)

@@ -1,3 +1,4 @@
+import type { GrowthDocumentResponse } from '@quillstead/agent-protocol/evolution_services'
 import {
   decodeGrowthModelEntry,
   decodeGrowthProfile,
@@ -38,7 +39,7 @@ export function createGrowthProfileService(dependencies: GrowthProfileDependenci
   async function send(command: GrowthCommand, agentId: string, document: object): Promise<unknown> {
     const request = { agentId: { value: agentId }, document: JSON.stringify(document) }
     const reply = await sendToEvolution(command, request)
-    return JSON.parse(textIn(recordOf(reply, 'growth response').document, 'growth document'))
+    return JSON.parse(textIn(recordOf<GrowthDocumentResponse>(reply, 'growth response').document, 'growth document'))
   }
 
   /** The device that this page works with is the one that dreams. */
@@ -57,7 +58,7 @@ export function createGrowthProfileService(dependencies: GrowthProfileDependenci
     },
 
     async requestDreamNow(agentId, expected_revision) {
-      const reply = recordOf(
+      const reply = recordOf<{ profile: GrowthProfile; request: ManualDreamRequest }>(
         await send('agent_runtime_evolution_request_dream', agentId, { expected_revision }),
         'dream request',
       )
