@@ -16,8 +16,8 @@ export function valueOf<Enumeration extends object>(
   enumeration: Enumeration,
   word: WordOf<Enumeration>,
 ): Enumeration[keyof Enumeration] | undefined {
-  const name = word.toUpperCase() as keyof Enumeration
-  return Object.hasOwn(enumeration, name) && wordOf(enumeration, enumeration[name]) ? enumeration[name] : undefined
+  const value = enumeration[word.toUpperCase() as keyof Enumeration]
+  return wordOf(enumeration, value) === word ? value : undefined
 }
 
 /** For words that are written with dashes, as "needs-attention". */

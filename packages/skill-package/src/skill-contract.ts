@@ -1,4 +1,7 @@
+import { type Dashed, dashed, type WordOf, wordOf } from '@quillstead/agent-protocol/enum-words'
+import * as device from '@quillstead/agent-protocol/local_runtime'
 import { invalid, MAX_U64, POSITIVE_DECIMAL_U64_PATTERN } from '@quillstead/agent-runtime-product-client/scalars'
+import { isJsonObject, type Untested } from '@quillstead/types/json-object'
 import { utf8Length } from '@quillstead/types/utf8'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 
@@ -7,28 +10,11 @@ import { isCanonicalUuid } from '@quillstead/types/uuid'
  * rule that is broken refuses the whole.
  */
 
-/** In the order of their numbers in the protocol, from 1 on. */
-export const SKILL_ORIGINS = ['builtin', 'local', 'marketplace', 'hub', 'github', 'url', 'plugin'] as const
-const SKILL_TRUSTS = ['official', 'verified', 'community', 'local'] as const
-export const SKILL_ROLES = [
-  'instructions',
-  'reference',
-  'script',
-  'asset',
-  'ui-metadata',
-  'workflow',
-  'prompt',
-  'example',
-  'license',
-  'other',
-] as const
-/** Numbered apart from the origins. */
-export const SKILL_IMPORT_SOURCES = ['local', 'marketplace', 'hub', 'github', 'url'] as const
-
-export type SkillOrigin = (typeof SKILL_ORIGINS)[number]
-export type SkillTrust = (typeof SKILL_TRUSTS)[number]
-export type SkillRole = (typeof SKILL_ROLES)[number]
-export type SkillImportSource = (typeof SKILL_IMPORT_SOURCES)[number]
+export type SkillOrigin = WordOf<typeof device.SkillOrigin>
+export type SkillTrust = WordOf<typeof device.SkillTrust>
+/** As "ui-metadata". */
+export type SkillRole = Dashed<WordOf<typeof device.SkillResourceRole>>
+export type SkillImportSource = WordOf<typeof device.SkillImportSource>
 
 export const INSTRUCTIONS_PATH = 'SKILL.md'
 
@@ -96,15 +82,15 @@ export function skillCounter(value: unknown): string {
 }
 
 export function validateRuntimeSkillItem(value: unknown): RuntimeSkillItem {
-  const item = recordOf(value, 'item')
+  const item = recordOf<device.SkillItem>(value, 'item')
   const skillId = requireText(item.skillId, 'skillId')
   if (!isCanonicalUuid(skillId)) invalid('Skill skillId')
   const skillRef = versionedKey(item.skillRef)
   const version = skillCounter(item.version)
   if (skillRef.slice(skillRef.lastIndexOf('@') + 1) !== version) invalid('Skill version')
   const pointerVersion = item.pointerVersion == null ? undefined : skillCounter(item.pointerVersion)
-  const origin = named(SKILL_ORIGINS, item.origin, 'origin')
-  const trust = named(SKILL_TRUSTS, item.trust, 'trust')
+  const origin = named(device.SkillOrigin, item.origin, 'origin')
+  const trust = named(device.SkillTrust, item.trust, 'trust')
   const [saved, installed, enabled, mutable] = [item.saved, item.installed, item.enabled, item.mutable].map(flag) as [
     boolean,
     boolean,
@@ -153,11 +139,11 @@ export function isDisclosed(role: SkillRole, mediaType: string): boolean {
 }
 
 export function validateSkillResource(value: unknown): SkillResourceDescriptor {
-  const resource = recordOf(value, 'resource')
+  const resource = recordOf<device.SkillResource>(value, 'resource')
   const path = requireText(resource.path, 'resource.path')
   if (!isSkillPath(path)) invalid('Skill resource.path')
   const mediaType = requireText(resource.mediaType, 'resource.mediaType')
-  const role = named(SKILL_ROLES, resource.role, 'resource.role')
+  const role = dashed(named(device.SkillResourceRole, resource.role, 'resource.role'))
   const modelReadable = flag(resource.modelReadable)
   if (modelReadable !== isDisclosed(role, mediaType)) invalid('Skill resource.disclosure')
   const size = byteLength(resource.byteLength)
@@ -212,9 +198,8 @@ export function decodeUtf8(bytes: Uint8Array): string | null {
 const CONTROL_CHARACTER = /[\u0000-\u001f\u007f-\u009f]/
 const SHA256 = /^[0-9a-f]{64}$/
 
-function recordOf(value: unknown, field: string): Record<string, unknown> {
-  const isRecord = typeof value === 'object' && value !== null && !Array.isArray(value)
-  return isRecord ? (value as Record<string, unknown>) : invalid(`Skill ${field}`)
+function recordOf<Message>(value: unknown, field: string): Untested<Message> {
+  return isJsonObject(value) ? value : invalid(`Skill ${field}`)
 }
 
 function requireText(value: unknown, field: string): string {
@@ -225,8 +210,12 @@ function flag(value: unknown): boolean {
   return typeof value === 'boolean' ? value : invalid('Skill boolean')
 }
 
-function named<Name extends string>(names: readonly Name[], code: unknown, field: string): Name {
-  return (typeof code === 'number' ? names[code - 1] : undefined) ?? invalid(`Skill ${field}`)
+function named<Enumeration extends object>(
+  enumeration: Enumeration,
+  value: unknown,
+  field: string,
+): WordOf<Enumeration> {
+  return wordOf(enumeration, value) ?? invalid(`Skill ${field}`)
 }
 
 function versionedKey(value: unknown): string {

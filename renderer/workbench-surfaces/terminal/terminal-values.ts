@@ -1,10 +1,11 @@
-import { isJsonObject } from '@quillstead/types/json-object'
+import { type WordOf, valueOf, wordOf } from '@quillstead/agent-protocol/enum-words'
+import * as device from '@quillstead/agent-protocol/local_runtime'
+import { isJsonObject, membersOrNone, type Untested } from '@quillstead/types/json-object'
 
 // What the device tells of terminals, checked.
 
-const TERMINAL_SESSION_STATES = ['starting', 'running', 'exited', 'closing', 'closed', 'failed'] as const
 /** The first two take input. */
-export type TerminalSessionState = (typeof TERMINAL_SESSION_STATES)[number]
+export type TerminalSessionState = WordOf<typeof device.TerminalSessionState>
 
 export interface TerminalSession {
   readonly sessionId: string
@@ -48,8 +49,9 @@ const MAX_SIDE = 1000
 const DEFAULT_ROWS = 24
 const DEFAULT_COLS = 80
 
-export function decodeTerminalSession(value: unknown): TerminalSession {
-  if (!isJsonObject(value)) throw new Error('The device has not answered a terminal')
+export function decodeTerminalSession(message: unknown): TerminalSession {
+  if (!isJsonObject(message)) throw new Error('The device has not answered a terminal')
+  const value: Untested<device.TerminalSession> = message
   const processId = optionalSafeInteger(value.processId)
   const exitCode = optionalSafeInteger(value.exitCode)
   return {
@@ -66,15 +68,16 @@ export function decodeTerminalSession(value: unknown): TerminalSession {
   }
 }
 
-/** The protocol counts the states from 1. */
+/** Comes as a number or as a word. */
 export function decodeTerminalSessionState(value: unknown): TerminalSessionState {
-  const state = TERMINAL_SESSION_STATES.find((name, index) => value === name || Number(value) === index + 1)
+  const number = typeof value === 'string' ? valueOf(device.TerminalSessionState, value as TerminalSessionState) : value
+  const state = wordOf(device.TerminalSessionState, Number(number ?? value))
   if (!state) throw new Error(`Unknown state of a terminal: ${textOrDigits(value)}`)
   return state
 }
 
 export function decodeTerminalReadResult(value: unknown): TerminalReadResult {
-  const answer = isJsonObject(value) ? value : {}
+  const answer = membersOrNone<device.TerminalReadResponse>(value)
   const chunks: readonly unknown[] = Array.isArray(answer.chunks) ? answer.chunks : []
   const exitCode = optionalSafeInteger(answer.exitCode)
   return {
@@ -90,7 +93,7 @@ export function decodeTerminalReadResult(value: unknown): TerminalReadResult {
 }
 
 export function decodeTerminalCommandResult(value: unknown): TerminalCommandResult {
-  const { sessionId, state } = isJsonObject(value) ? value : {}
+  const { sessionId, state } = membersOrNone<device.TerminalSessionResponse>(value)
   return { sessionId: requireTerminalText(sessionId, 'sessionId'), state: decodeTerminalSessionState(state) }
 }
 

@@ -2,10 +2,11 @@ import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import path from 'node:path'
 import type { MessageInitShape } from '@bufbuild/protobuf'
+import { dashed, wordOf } from '@quillstead/agent-protocol/enum-words'
 import { SkillResourceRole as Role, type SkillResourceSchema } from '@quillstead/agent-protocol/local_runtime'
 import { guessMime } from '@quillstead/desktop-host-storage/media-types'
 import type { SkillFiles, SkillPackage } from '@quillstead/skill-package/skill-archive'
-import { INSTRUCTIONS_PATH, isDisclosed, isSkillKey, SKILL_ROLES } from '@quillstead/skill-package/skill-contract'
+import { INSTRUCTIONS_PATH, isDisclosed, isSkillKey } from '@quillstead/skill-package/skill-contract'
 import { isText } from '../tools/files/text-file.ts'
 
 /** A file of a skill as the ledger keeps it, in JSON. */
@@ -51,7 +52,7 @@ export function resourceMessage(resource: KeptResource): MessageInitShape<typeof
     byteLength: BigInt(size),
     sha256: resource.sha256,
     role,
-    modelReadable: isDisclosed(SKILL_ROLES[role - 1]!, mediaType),
+    modelReadable: isDisclosed(dashed(wordOf(Role, role)!), mediaType),
   }
 }
 

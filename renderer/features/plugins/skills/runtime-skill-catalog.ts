@@ -1,8 +1,9 @@
+import { valueOf } from '@quillstead/agent-protocol/enum-words'
+import * as device from '@quillstead/agent-protocol/local_runtime'
 import { invalid } from '@quillstead/agent-runtime-product-client/scalars'
 import {
   instructionsAmong,
   type RuntimeSkillItem,
-  SKILL_IMPORT_SOURCES,
   skillCounter,
   type SkillImportSource,
   type SkillResourceDescriptor,
@@ -11,6 +12,7 @@ import {
   validateSkillResource,
   validateSkillResources,
 } from '@quillstead/skill-package/skill-contract'
+import type { Untested } from '@quillstead/types/json-object'
 import type { InvokeCommand } from '../../../agent-runtime/port/device-commands.ts'
 import type { SelectableRuntimeSkill } from '../../../conversation/workbench/state/skill-options.ts'
 import { ensureProductReadable, type ReadGate } from '../read-gate.ts'
@@ -64,7 +66,6 @@ export interface SkillCommandDependencies {
 }
 
 const MAX_AT_ONCE = 8
-const SELECTABLE_VIEW = 2
 /** Every agent has it anyway. */
 const BASE_SKILL = 'quillstead-base@1'
 
@@ -104,7 +105,9 @@ export function createRuntimeSkillCatalog({ invoke, runtime, changes }: SkillCom
 
     async listSelectableRuntimeSkills() {
       await ready('list-selectable')
-      const skills = skillsIn(await invoke('agent_runtime_skill_list', { request: { view: SELECTABLE_VIEW } }))
+      const skills = skillsIn(
+        await invoke('agent_runtime_skill_list', { request: { view: device.SkillListView.SELECTABLE } }),
+      )
       const offered = skills.filter(
         ({ installed, enabled, raw }) => installed && enabled && raw.skillRef !== BASE_SKILL,
       )
@@ -140,13 +143,12 @@ export function createRuntimeSkillCatalog({ invoke, runtime, changes }: SkillCom
     async importRuntimeSkillArchive({ archivePath, source, sourceRef = '', publisherRef = '', ...wishes }) {
       const path = requiredText(archivePath, 'archivePath')
       await ready('import')
-      const number = SKILL_IMPORT_SOURCES.findIndex((name) => name === source) + 1
       const suggestedName = wishes.suggestedName?.trim()
       const shownName = wishes.displayName?.trim()
       const sha256 = wishes.expectedArchiveSha256?.trim().toLowerCase()
       const request = {
         archivePath: path,
-        ...(number > 0 && { source: number }),
+        ...(source && { source: valueOf(device.SkillImportSource, source) }),
         sourceRef,
         publisherRef,
         ...(suggestedName && { suggestedName }),
@@ -177,16 +179,6 @@ export function requiredText(value: string | undefined, field: string): string {
   return text
 }
 
-/** What the device answers, before anybody has tested it. */
-interface SkillReply {
-  readonly skill?: unknown
-  readonly skills?: unknown
-  readonly resources?: unknown
-  readonly instructions?: unknown
-  readonly resource?: unknown
-  readonly content?: unknown
-}
-
 interface RuntimeSkillInspection {
   readonly skill: RuntimeSkillItem
   readonly received: unknown
@@ -194,7 +186,10 @@ interface RuntimeSkillInspection {
   readonly resources: readonly SkillResourceDescriptor[]
 }
 
-function validateInspection(reply: SkillReply | null, skillId: string): RuntimeSkillInspection {
+function validateInspection(
+  reply: Untested<device.SkillInspectResponse> | null,
+  skillId: string,
+): RuntimeSkillInspection {
   if (typeof reply !== 'object' || reply === null) return invalid('Skill inspection')
   const skill = validateRuntimeSkillItem(reply.skill)
   if (skill.skillId !== skillId) invalid('Skill inspection.identity')
@@ -203,12 +198,12 @@ function validateInspection(reply: SkillReply | null, skillId: string): RuntimeS
   return { skill, received: reply.skill, resources, instructions: skillText(reply.instructions, main.size) }
 }
 
-function skillsIn(reply: SkillReply | null): RuntimeLibrarySkill[] {
+function skillsIn(reply: Untested<device.SkillListResponse> | null): RuntimeLibrarySkill[] {
   const skills = reply?.skills ?? []
   return Array.isArray(skills) ? skills.map(toRuntimeLibrarySkill) : invalid('Skill item')
 }
 
-function skillIn(reply: SkillReply | null): unknown {
+function skillIn(reply: Untested<device.SkillResponse> | null): unknown {
   if (!reply?.skill) throw new Error('The agent has answered without the skill')
   return reply.skill
 }

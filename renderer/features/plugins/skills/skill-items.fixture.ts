@@ -1,4 +1,6 @@
-import { SKILL_ORIGINS, type SkillOrigin } from '@quillstead/skill-package/skill-contract'
+import { valueOf } from '@quillstead/agent-protocol/enum-words'
+import { SkillOrigin as Origin } from '@quillstead/agent-protocol/local_runtime'
+import type { SkillOrigin } from '@quillstead/skill-package/skill-contract'
 
 const SKILL_ID = '3a4a6a4e-2c55-4b19-8d5f-6f2f1d9a0000'
 
@@ -15,7 +17,7 @@ export function skillItem(
     description: name,
     whenToUse: name,
     ...words,
-    origin: SKILL_ORIGINS.indexOf(origin) + 1,
+    origin: valueOf(Origin, origin),
     trust: isBuiltin ? 1 : 4,
     version: 1n,
     ...(!isBuiltin && { pointerVersion: 1n }),

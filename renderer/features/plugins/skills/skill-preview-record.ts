@@ -1,6 +1,10 @@
+import type { ContentId, ContentRef, Sha256 } from '@quillstead/agent-protocol/common'
+import { type WordOf, wordOf } from '@quillstead/agent-protocol/enum-words'
+import * as device from '@quillstead/agent-protocol/local_runtime'
 import { invalid } from '@quillstead/agent-runtime-product-client/scalars'
 import { isSkillKey, skillCounter } from '@quillstead/skill-package/skill-contract'
 import { bytesToHex } from '@quillstead/types/digests'
+import { isJsonObject, type Untested } from '@quillstead/types/json-object'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 
 /** A skill that the agent has written or changed, before the user takes it over. */
@@ -28,17 +32,15 @@ export interface SkillPreviewContentRef {
   readonly sha256: string
 }
 
-export type SkillPreviewStatus = (typeof STATUSES)[number]
+export type SkillPreviewStatus = WordOf<typeof device.SkillPreviewStatus>
 
-/** In the order of their numbers in the protocol, from 1 on. */
-const STATUSES = ['invalid', 'ready', 'archived'] as const
 const MIB = 1024 * 1024
 const MAX_ARCHIVE_BYTES = 32 * MIB
 const MAX_REPORT_BYTES = MIB
 const REPORT_TYPES = ['application/json', 'application/vnd.quillstead.skill-validation-v3+json']
 
 export function validateSkillPreview(value: unknown, expectedId: string): SkillPreviewRecord {
-  const preview = recordOf(value, 'object')
+  const preview = recordOf<device.SkillPreview>(value, 'object')
   const previewId = previewIdOf(preview.previewId)
   if (previewId !== expectedId) refuse('identity')
 
@@ -47,7 +49,7 @@ export function validateSkillPreview(value: unknown, expectedId: string): SkillP
   )
   if ((targetSkillId === undefined) !== (baselineSkillVersionId === undefined)) refuse('lineage')
 
-  const status = (typeof preview.status === 'number' && STATUSES[preview.status - 1]) || refuse('status')
+  const status = wordOf(device.SkillPreviewStatus, preview.status) ?? refuse('status')
   const validationPassed = flagOf(preview.validationPassed)
   if (status !== 'archived' && (status === 'ready') !== validationPassed) refuse('validation state')
 
@@ -86,9 +88,8 @@ export function previewIdOf(value: unknown): string {
   return isCanonicalUuid(value) ? value : refuse('id')
 }
 
-export function recordOf(value: unknown, word: string): Record<string, unknown> {
-  const isRecord = typeof value === 'object' && value !== null && !Array.isArray(value)
-  return isRecord ? (value as Record<string, unknown>) : refuse(word)
+export function recordOf<Message>(value: unknown, word: string): Untested<Message> {
+  return isJsonObject(value) ? value : refuse(word)
 }
 
 export function flagOf(value: unknown): boolean {
@@ -107,11 +108,11 @@ export function fieldOf(word: string): string {
 const SHA256 = /^[0-9a-f]{64}$/
 
 function contentRefOf(value: unknown, maxBytes: number): SkillPreviewContentRef {
-  const { contentId, mediaType, byteLength, sha256 } = recordOf(value, 'object')
+  const { contentId, mediaType, byteLength, sha256 } = recordOf<ContentRef>(value, 'object')
   const size = Number(skillCounter(byteLength))
   if (size > maxBytes || typeof mediaType !== 'string') return refuse('content bound')
-  const id = recordOf(contentId, 'content id').value
-  const digest = recordOf(sha256, 'content digest').value
+  const id = recordOf<ContentId>(contentId, 'content id').value
+  const digest = recordOf<Sha256>(sha256, 'content digest').value
   if (!isCanonicalUuid(id)) return refuse('content id')
   if (!(digest instanceof Uint8Array) || digest.length !== 32) return refuse('content digest')
   return Object.freeze({ contentId: id, mediaType, byteLength: size, sha256: bytesToHex(digest) })

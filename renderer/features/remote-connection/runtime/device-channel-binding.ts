@@ -1,5 +1,9 @@
+import {
+  type ChannelBinding as BindingMessage,
+  ChannelBindingStatus,
+} from '@quillstead/agent-protocol/channel_product_services'
 import type { ChannelBinding } from '@quillstead/types/channel-records'
-import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { isJsonObject, type Untested } from '@quillstead/types/json-object'
 import type { InvokeCommand } from '../../../agent-runtime/port/device-commands.ts'
 import { failureCodeOf } from '../../../agent-runtime/port/errors.ts'
 import type { DesktopSessionRuntime } from '../../../agent-runtime/readiness/session-runtime.ts'
@@ -78,9 +82,10 @@ function buildRequest(input: DeviceChannelBindingInput) {
   }
 }
 
-function decodeBinding(binding: unknown): DeviceChannelBinding {
-  if (!isJsonObject(binding)) throw invalidResponse()
-  const idIn = (field: string) => filledText(memberOf(binding[field], 'value'), `binding.${field}`)
+function decodeBinding(value: unknown): DeviceChannelBinding {
+  if (!isJsonObject(value)) throw invalidResponse()
+  const binding: Untested<BindingMessage> = value
+  const idIn = (field: keyof typeof binding) => filledText(memberOf(binding[field], 'value'), `binding.${field}`)
   return {
     tenantId: idIn('tenantId'),
     bindingId: idIn('bindingId'),
@@ -103,12 +108,12 @@ function statusOf(status: unknown): DeviceChannelBinding['status'] {
 }
 
 const STATUSES = [
-  { number: 1, name: 'CHANNEL_BINDING_STATUS_ACTIVE', status: 'active' },
-  { number: 2, name: 'CHANNEL_BINDING_STATUS_PAUSED', status: 'paused' },
-  { number: 3, name: 'CHANNEL_BINDING_STATUS_REVOKED', status: 'revoked' },
+  { number: ChannelBindingStatus.ACTIVE, name: 'CHANNEL_BINDING_STATUS_ACTIVE', status: 'active' },
+  { number: ChannelBindingStatus.PAUSED, name: 'CHANNEL_BINDING_STATUS_PAUSED', status: 'paused' },
+  { number: ChannelBindingStatus.REVOKED, name: 'CHANNEL_BINDING_STATUS_REVOKED', status: 'revoked' },
 ] as const
 
-function timeIn(binding: JsonObject, field: 'createdAt' | 'updatedAt'): string {
+function timeIn(binding: Untested<BindingMessage>, field: 'createdAt' | 'updatedAt'): string {
   const time = binding[field]
   if (!isJsonObject(time)) throw invalidResponse()
   const isDigits = typeof time.seconds === 'string' && /^\d+$/.test(time.seconds)

@@ -1,16 +1,16 @@
-import type {
-  HostedSharingDisclosure,
-  HostedSharingStatus,
-  LocalHostedSharingReply,
+import { type WordOf, wordOf } from '@quillstead/agent-protocol/enum-words'
+import {
+  type HostedSharingDisclosure,
+  HostedSharingPhase,
+  type HostedSharingStatus,
+  type LocalHostedSharingReply,
 } from '@quillstead/agent-protocol/local_hosted_sharing'
 import type { WorkspaceTree } from '@quillstead/agent-protocol/hosted_workspace'
 import { requireIdentifier } from '../hosted/require-identifier.ts'
 import { type SharingAction, sharingRequest, type SharingTransport } from './sharing-requests.ts'
 import { SharingError } from './sharing-error-message.ts'
 
-/** By their numbers, from 1. */
-const PHASES = ['private', 'fenced', 'reviewed', 'ready', 'active', 'cancelled', 'closed', 'stopping'] as const
-export type SharingPhase = (typeof PHASES)[number]
+export type SharingPhase = WordOf<typeof HostedSharingPhase>
 
 export interface SharingStatus {
   workspaceId: string
@@ -101,7 +101,7 @@ export class ProjectSharingClient {
     const { status } = reply
     const isSame = operationId === undefined || status?.operationId?.value === operationId
     if (status?.workspaceId?.value !== workspaceId || !isSame) throw new SharingError('sharingStatusMismatch')
-    const phase = PHASES[status.phase - 1]
+    const phase = wordOf(HostedSharingPhase, status.phase)
     if (!phase) throw new SharingError('sharingPhaseUnknown')
     const reviewDigest = status.reviewDigest?.value.slice()
     if (reviewDigest && reviewDigest.length !== 32) throw new SharingError('sharingDigestInvalid')
