@@ -10,8 +10,8 @@ import type {
 import { textOrEmpty } from '@quillstead/types/untested-values'
 
 /**
- * What requests of the product say, as the protocol's commands write it. Requests come with their fields tested; what a
- * request leaves out is empty in the command, which shows when the two are compared.
+ * What requests of the product say, as the protocol's commands write it. Requests come with their fields tested, and
+ * what one leaves out is empty in the command.
  */
 export type Fields = Readonly<Record<string, unknown>>
 

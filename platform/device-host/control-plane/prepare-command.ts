@@ -1,5 +1,5 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
-import { create, type DescMessage, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
+import { type MessageInitShape, toBinary } from '@bufbuild/protobuf'
 import { commandId } from '@quillstead/agent-protocol/command-id'
 import { PrincipalKind } from '@quillstead/agent-protocol/common'
 import type { CommandMetadataSchema } from '@quillstead/agent-protocol/runtime'
@@ -7,8 +7,7 @@ import { timestampFromMs } from '@quillstead/agent-protocol/timestamp'
 import { textOrEmpty } from '@quillstead/types/untested-values'
 import type { DeviceActor } from '../runtime/process-bootstrap.ts'
 import { type Fields, fieldsOf, u64 } from './command-fields.ts'
-import { type CommandPlan, CONVERSATION_COMMANDS } from './conversation-commands.ts'
-import { RESOURCE_COMMANDS } from './resource-commands.ts'
+import { buildCommand, type CommandContents, planFor } from './command-plans.ts'
 
 /** A signed protocol command in canonical base64. */
 export interface PreparedCommand {
@@ -16,30 +15,18 @@ export interface PreparedCommand {
   commandBase64: string
 }
 
-export interface CommandOrder {
-  /** Of the product port. */
-  operation: string
-  deviceId: string
+export interface CommandOrder extends CommandContents {
   actor: DeviceActor
-  request: object
   idempotencyKey: string
-  /** The identifiers that stand beside the request. */
-  names: Fields
   /** Vouches for the command by its digest. */
   sign(command: { method: string; commandId: string; commandSha256: string }): Uint8Array
 }
 
-const PLANS: ReadonlyMap<string, CommandPlan> = new Map(
-  Object.entries<object>({ ...CONVERSATION_COMMANDS, ...RESOURCE_COMMANDS }) as [string, CommandPlan][],
-)
 const TIME_TO_EXECUTE_MS = 30_000
 
 export function prepareCommand(order: CommandOrder): PreparedCommand {
-  const { operation, deviceId, actor, idempotencyKey, names, sign } = order
-  const plan = PLANS.get(operation)
-  if (!plan) throw new Error(`There is no command for ${operation}`)
-  const { schema, method = operation } = plan
-  const request = fieldsOf(order.request)
+  const { operation, actor, request, idempotencyKey, names, sign } = order
+  const { schema, method = operation } = planFor(operation)
 
   const id = commandId(actor.tenantId, snakeCase(operation), idempotencyKey)
   const metadata: MessageInitShape<typeof CommandMetadataSchema> = {
@@ -54,12 +41,10 @@ export function prepareCommand(order: CommandOrder): PreparedCommand {
     issuedAt: timestampFromMs(Date.now()),
     deadline: timestampFromMs(Date.now() + TIME_TO_EXECUTE_MS),
     correlationId: { value: randomUUID() },
-    conversationGuard: conversationGuard(request, names),
+    conversationGuard: conversationGuard(fieldsOf(request), names),
     traceContext: { traceparent: `00-${randomBytes(16).toString('hex')}-${randomBytes(8).toString('hex')}-01` },
   }
-  const fields = plan.build(request, names, deviceId)
-  const encode = (executionGrant?: Uint8Array) =>
-    toBinary<DescMessage>(schema, create(schema, { ...fields, metadata: { ...metadata, executionGrant } }))
+  const encode = (executionGrant?: Uint8Array) => toBinary(schema, buildCommand(order, { ...metadata, executionGrant }))
 
   const commandSha256 = createHash('sha256').update(encode()).digest('hex')
   const grant = sign({ method, commandId: id, commandSha256 })

@@ -3,7 +3,7 @@ import { textOrEmpty } from '@quillstead/types/untested-values'
 import { contentRef, dateTime, digest, type Fields, id, list, u64 } from './command-fields.ts'
 import { plan } from './conversation-commands.ts'
 
-const NODE_OPERATIONS: Readonly<Record<string, protocol.ResourceMutationKind>> = {
+export const NODE_OPERATIONS: Readonly<Record<string, protocol.ResourceMutationKind>> = {
   create_folder: protocol.ResourceMutationKind.CREATE_FOLDER,
   link_file: protocol.ResourceMutationKind.LINK_FILE,
   rename: protocol.ResourceMutationKind.RENAME,
@@ -87,7 +87,7 @@ function newArtifact(request: Fields) {
 
 type Participant = ReturnType<typeof id>
 
-/** An operation that nobody knows gives none, and the command is refused when it is compared with its request. */
+/** An operation that nobody knows gives none. The port has refused it before. */
 function changeSetMutation(request: Fields, committedBy: Participant) {
   const nodeId = id(request.node_id)
   const name = textOrEmpty(request.name)

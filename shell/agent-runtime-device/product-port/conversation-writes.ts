@@ -2,17 +2,18 @@ import type { Message } from '@bufbuild/protobuf'
 import { privateConversationCommand, privateConversationKey } from '@quillstead/agent-protocol/private-conversation'
 import { type CommandAck, CommandAckSchema, CreateConversationCommandSchema } from '@quillstead/agent-protocol/runtime'
 import { PRODUCT_SCHEMA } from '@quillstead/agent-runtime-product-client/scalars'
+import { planFor } from '@quillstead/native-device-host/control-plane/command-plans'
+import type { CONVERSATION_COMMANDS } from '@quillstead/native-device-host/control-plane/conversation-commands'
 import type { RuntimeServiceClient } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import type { ProductCommandAck } from '@quillstead/types/conversations'
 import type { CreateConversationRequest } from '@quillstead/types/product-requests'
 import { parseProjectTaskTarget } from '@quillstead/types/project-task-target'
 import type { PlainMessage } from '@quillstead/types/plain-message'
 import {
-  assertPreparedCreateIdentity,
+  assertPreparedContents,
   assertPreparedMetadata,
   decodePreparedCommand,
-  PREPARED_WRITES,
-  type PreparedWrite,
+  type ProductCommand,
 } from './contract/prepared-commands.ts'
 import {
   canonicalUuid,
@@ -21,63 +22,34 @@ import {
   type ProductRequest,
   refuse,
 } from './contract/primitives.ts'
-import * as build from './contract/write-requests.ts'
+import * as requests from './contract/write-requests.ts'
 import { activeUserParticipant, transportAdmissionContext } from './conversation-context.ts'
-import { type CommandControlPlane, type PortParts, replyBytes } from './port-parts.ts'
+import { type PortParts, replyBytes } from './port-parts.ts'
 import { getConversation } from './reads.ts'
 
-export type ConversationWriteMethod = keyof typeof PREPARED_WRITES
+export type ConversationWriteMethod = Exclude<keyof typeof CONVERSATION_COMMANDS, 'createConversation'>
 
-type ConversationWrite = readonly [
-  /** Requests that name their conversation themselves don't look at the second argument. */
-  request: (value: unknown, conversationId: string) => ProductRequest,
-  prepare: Exclude<keyof CommandControlPlane, 'prepareResourceCommand' | `acknowledge${string}`>,
-  execute: keyof RuntimeServiceClient,
+interface ConversationWrite {
+  /** Tests a request. Those that name their conversation themselves don't look at the second argument. */
+  accept: (value: unknown, conversationId: string) => ProductRequest
   /** What a command must also name of the conversation. */
-  context?: (parts: PortParts, conversationId: string, homeEpoch: bigint) => Promise<{ participantId: string }>,
-]
+  context?: (parts: PortParts, conversationId: string, homeEpoch: bigint) => Promise<{ participantId: string }>
+}
 
 const WRITES: Record<ConversationWriteMethod, ConversationWrite> = {
-  submitMessage: [
-    build.productSubmitMessageRequest,
-    'prepareSubmitMessage',
-    'submitMessage',
-    transportAdmissionContext,
-  ],
-  editAndResubmitMessage: [
-    build.productEditAndResubmitMessageRequest,
-    'prepareEditAndResubmitMessage',
-    'editAndResubmitMessage',
-    transportAdmissionContext,
-  ],
-  retryRun: [build.productRetryRunRequest, 'prepareRetryRun', 'retryRun', transportAdmissionContext],
-  forkConversationContext: [
-    build.productForkConversationContextRequest,
-    'prepareForkConversationContext',
-    'forkConversationContext',
-  ],
-  activateContextBranch: [
-    build.productActivateContextBranchRequest,
-    'prepareActivateContextBranch',
-    'activateConversationContextBranch',
-  ],
-  retractMessage: [build.productRetractMessageRequest, 'prepareRetractMessage', 'retractMessage'],
-  respondInteraction: [build.productRespondInteractionRequest, 'prepareRespondInteraction', 'respondInteraction'],
-  cancelInteraction: [build.productCancelInteractionRequest, 'prepareCancelInteraction', 'cancelInteraction'],
-  enqueueRunControl: [
-    build.productEnqueueRunControlRequest,
-    'prepareEnqueueRunControl',
-    'enqueueRunControl',
-    activeUserParticipant,
-  ],
-  resumeRun: [build.productResumeRunRequest, 'prepareResumeRun', 'resumeRun', activeUserParticipant],
-  cancelRun: [build.productCancelRunRequest, 'prepareCancelRun', 'cancelRun'],
-  archiveConversation: [build.productArchiveConversationRequest, 'prepareArchiveConversation', 'archiveConversation'],
-  setConversationTitle: [
-    build.productSetConversationTitleRequest,
-    'prepareSetConversationTitle',
-    'setConversationTitle',
-  ],
+  submitMessage: { accept: requests.productSubmitMessageRequest, context: transportAdmissionContext },
+  editAndResubmitMessage: { accept: requests.productEditAndResubmitMessageRequest, context: transportAdmissionContext },
+  retryRun: { accept: requests.productRetryRunRequest, context: transportAdmissionContext },
+  forkConversationContext: { accept: requests.productForkConversationContextRequest },
+  activateContextBranch: { accept: requests.productActivateContextBranchRequest },
+  retractMessage: { accept: requests.productRetractMessageRequest },
+  respondInteraction: { accept: requests.productRespondInteractionRequest },
+  cancelInteraction: { accept: requests.productCancelInteractionRequest },
+  enqueueRunControl: { accept: requests.productEnqueueRunControlRequest, context: activeUserParticipant },
+  resumeRun: { accept: requests.productResumeRunRequest, context: activeUserParticipant },
+  cancelRun: { accept: requests.productCancelRunRequest },
+  archiveConversation: { accept: requests.productArchiveConversationRequest },
+  setConversationTitle: { accept: requests.productSetConversationTitleRequest },
 }
 
 const ID_CODES = {
@@ -105,24 +77,23 @@ export async function writeConversation(
   idempotencyKey: unknown,
 ): Promise<ProductCommandAck> {
   const { actor, deviceId, controlPlane, runtime, mapping } = parts
-  const [normalized, prepare, execute, context] = WRITES[method]
-  const { message, echoes }: PreparedWrite = PREPARED_WRITES[method]
+  const { accept, context } = WRITES[method]
+  const { schema, method: execute = method } = planFor(method)
 
   const ids = canonicalIds(addressedBy)
-  const request = withTaskTarget(normalized(value, ids.conversationId ?? ''), method)
+  const request = withTaskTarget(accept(value, ids.conversationId ?? ''), method)
   const conversationId = ids.conversationId ?? canonicalUuid(request.conversation_id, 'INVALID_CONVERSATION_ID')
   const guard = productExpectedCursor(request.expected_cursor, conversationId)
   const key = normalizedIdempotencyKey(idempotencyKey)
   const participation = await context?.(parts, conversationId, guard.homeEpoch)
 
   const preparation = { deviceId, ...ids, ...participation, request, idempotencyKey: key }
-  const command = decodePreparedCommand(await controlPlane[prepare](preparation), method, message)
+  const prepared = await controlPlane[preparationOf(method)](preparation)
+  const command: ProductCommand = decodePreparedCommand(prepared, method, schema)
   assertPreparedMetadata(command.metadata, actor, key, conversationId, guard)
-  if (!echoes(command, request, { ids, participantId: participation?.participantId, deviceId })) {
-    return refuse('PREPARED_DEVICE_COMMAND_IDENTITY_MISMATCH')
-  }
+  assertPreparedContents(command, method, preparation)
   // The command was decoded as the message of this very call.
-  const ack = await (runtime[execute] as ExecuteCommand)(command, { idempotencyKey: key })
+  const ack = await (runtime[execute as keyof RuntimeServiceClient] as ExecuteCommand)(command, { idempotencyKey: key })
   const { decodeCommandAck } = await mapping()
   return decodeCommandAck(replyBytes(CommandAckSchema, ack), conversationId, String(guard.homeEpoch))
 }
@@ -135,7 +106,7 @@ export async function createConversation(
   idempotencyKey: unknown,
 ): Promise<ProductCommandAck> {
   const { actor, deviceId, runtime, mapping } = parts
-  const request = build.productCreateRequest(value)
+  const request = requests.productCreateRequest(value)
   const key = normalizedIdempotencyKey(idempotencyKey)
   if (request.kind === 'automation') return createAutomationConversation(parts, request, key)
   const { conversation_id: conversationId, title, workspace_id: workspaceId } = request
@@ -156,7 +127,7 @@ async function createAutomationConversation(
   const prepared = await controlPlane.prepareCreateConversation({ deviceId, request, idempotencyKey })
   const command = decodePreparedCommand(prepared, 'createConversation', CreateConversationCommandSchema)
   assertPreparedMetadata(command.metadata, actor, idempotencyKey, request.conversation_id, { homeEpoch: 1n })
-  assertPreparedCreateIdentity(command, request, deviceId)
+  assertPreparedContents(command, 'createConversation', { deviceId, request })
   const ack = await runtime.createConversation(command, { idempotencyKey })
   const { decodeCommandAck } = await mapping()
   const receipt = decodeCommandAck(replyBytes(CommandAckSchema, ack), request.conversation_id, '1')
@@ -177,7 +148,7 @@ export async function reconcileDesktopConversationProvisioning(
   const conversation = await getConversation(parts, id)
   const { conversation_id: conversationId, workspace_id, kind, home_epoch } = conversation
   if (kind !== 'direct' || home_epoch !== '1') return notDesktopOwned(conversationId)
-  const request = build.productCreateRequest({
+  const request = requests.productCreateRequest({
     schema_version: PRODUCT_SCHEMA,
     conversation_id: conversationId,
     title: '',
@@ -207,6 +178,11 @@ function notDesktopOwned(conversationId: string): ProvisioningResult {
 function canonicalIds(addressedBy: WriteIds): Readonly<Record<string, string>> {
   const names = Object.keys(addressedBy) as (keyof WriteIds)[]
   return Object.fromEntries(names.map((name) => [name, canonicalUuid(addressedBy[name], ID_CODES[name])]))
+}
+
+/** As the control plane calls it. */
+function preparationOf(method: ConversationWriteMethod): `prepare${Capitalize<ConversationWriteMethod>}` {
+  return `prepare${method.charAt(0).toUpperCase()}${method.slice(1)}` as ReturnType<typeof preparationOf>
 }
 
 /** A resumed run has its task already. */

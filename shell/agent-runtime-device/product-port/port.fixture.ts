@@ -1,14 +1,13 @@
-import { create, type DescMessage, fromBinary, type Message, toBinary } from '@bufbuild/protobuf'
+import { create, fromBinary, type Message, toBinary } from '@bufbuild/protobuf'
 import type { DeviceHandlers } from '@quillstead/agent-device/src/handlers'
 import { inMemoryClient } from '@quillstead/agent-device/src/in-memory-client.fixture'
 import { PrincipalKind } from '@quillstead/agent-protocol/common'
 import { ParticipantKind } from '@quillstead/agent-protocol/conversation_records'
-import { CommandDisposition, CreateConversationCommandSchema } from '@quillstead/agent-protocol/runtime'
+import { CommandDisposition } from '@quillstead/agent-protocol/runtime'
 import { DIGEST, id, TIME, uuid } from '@quillstead/agent-runtime-product-client/messages.fixture'
 import { encodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/ledger-cursor'
+import { planFor } from '@quillstead/native-device-host/control-plane/command-plans'
 import { prepareCommand } from '@quillstead/native-device-host/control-plane/prepare-command'
-import { PREPARED_WRITES } from './contract/prepared-commands.ts'
-import { PREPARED_RESOURCE_WRITES } from './contract/prepared-resource-commands.ts'
 import type { CommandControlPlane } from './port-parts.ts'
 import {
   createRuntimeProductPort,
@@ -103,12 +102,6 @@ export function createTestPort(
 
 type CommandActor = Parameters<typeof prepareCommand>[0]['actor']
 const ACTOR: CommandActor = { tenantId: TENANT, principalId: PRINCIPAL, principalKind: 'USER' }
-const SCHEMAS: Record<string, DescMessage> = {
-  createConversation: CreateConversationCommandSchema,
-  ...Object.fromEntries(
-    Object.entries({ ...PREPARED_WRITES, ...PREPARED_RESOURCE_WRITES }).map(([name, { message }]) => [name, message]),
-  ),
-}
 
 export function testControlPlane(alter?: AlterCommand, actor: CommandActor = ACTOR): CommandControlPlane {
   const prepare =
@@ -119,7 +112,7 @@ export function testControlPlane(alter?: AlterCommand, actor: CommandActor = ACT
       const order = { operation, deviceId, actor, request, idempotencyKey, names, sign }
       const prepared = prepareCommand(order)
       if (!alter) return prepared
-      const schema = SCHEMAS[operation]!
+      const { schema } = planFor(operation)
       const command = fromBinary(schema, Buffer.from(prepared.commandBase64, 'base64'))
       alter(command)
       const { $typeName: _, ...fields } = command

@@ -202,6 +202,10 @@ describe.each(WRITES)('$call.0', ({ call, reply, refuses }) => {
 
 const MISMATCH = 'PREPARED_DEVICE_COMMAND_IDENTITY_MISMATCH'
 const [mutate, create] = WRITES.map(({ call }) => call[2] as object)
+const setHead = { ...head, change_set_id: uuid(10), expected_revision: '3' }
+const rename = { ...key('d'), operation: 'rename', node_id: uuid(11), name: 'Plans' }
+const editHead = { ...head, operation_id: uuid(21), expected_session_revision: '1', expected_sequence: '1' }
+const insert = { operation: 'insert', byte_offset: '0', text: 'Hi' }
 
 test.each<[string, Write['call']]>([
   ['INVALID_RESOURCE_MUTATION', ['mutateResourceNode', CONVERSATION, { ...mutate, schema_version: undefined }]],
@@ -209,6 +213,15 @@ test.each<[string, Write['call']]>([
   [MISMATCH, ['mutateResourceNode', CONVERSATION, { ...mutate, operation: 'create_file' }]],
   [MISMATCH, ['mutateResourceNode', CONVERSATION, { ...mutate, expected_revision: undefined }]],
   [MISMATCH, ['createResourceFile', CONVERSATION, { ...create, name: undefined }]],
+  [MISMATCH, ['mutateResourceNode', CONVERSATION, { ...mutate, name: 5 }]],
+  [MISMATCH, ['commitResourceChangeSet', CONVERSATION, { ...setHead, mutations: [{ ...rename, name: undefined }] }]],
+  [MISMATCH, ['commitResourceChangeSet', CONVERSATION, { ...setHead, mutations: [{ ...rename, operation: 'link' }] }]],
+  [MISMATCH, ['commitResourceChangeSet', CONVERSATION, setHead]],
+  [MISMATCH, ['applyFileEdits', CONVERSATION, SESSION, { ...editHead, operations: [{ ...insert, text: undefined }] }]],
+  [
+    MISMATCH,
+    ['applyFileEdits', CONVERSATION, SESSION, { ...editHead, operations: [{ ...insert, expected_after: 'x' }] }],
+  ],
   ['INVALID_CONTENT_REF', ['createResourceFile', CONVERSATION, { ...create, content_ref: undefined }]],
   ['INVALID_RESOURCE_CHANGE_SET', ['commitResourceChangeSet', CONVERSATION, { ...head, mutations: [] }]],
   ['INVALID_APPLYFILEEDITS', ['applyFileEdits', CONVERSATION, SESSION, { ...head, operations: [] }]],

@@ -7,6 +7,7 @@ import {
   ResourceChangeSetResponseSchema,
   ResourceMutationResponseSchema,
 } from '@quillstead/agent-protocol/runtime'
+import { planFor } from '@quillstead/native-device-host/control-plane/command-plans'
 import type { RuntimeServiceClient, UnaryOptions } from '@quillstead/native-device-host/runtime/runtime-service-client'
 import type { ProductConversation } from '@quillstead/types/conversations'
 import type {
@@ -19,8 +20,13 @@ import type {
 } from '@quillstead/types/resources'
 import { authenticatedParticipant } from './contract/authority.ts'
 import { decodeCursor } from './contract/cursors.ts'
-import { assertPreparedMetadata, decodePreparedCommand, type PreparedWrite } from './contract/prepared-commands.ts'
-import { PREPARED_RESOURCE_WRITES } from './contract/prepared-resource-commands.ts'
+import {
+  assertPreparedContents,
+  assertPreparedMetadata,
+  decodePreparedCommand,
+  type ProductCommand,
+} from './contract/prepared-commands.ts'
+import { assertWholeResourceRequest, type ResourceWriteMethod } from './contract/resource-requests.ts'
 import { canonicalUuid, normalizedIdempotencyKey, type ProductRequest, refuse } from './contract/primitives.ts'
 import { boundedResourcePageLimit, boundedUnsignedInteger, optional } from './contract/read-options.ts'
 import { assertResourceChangeSetReceiptIdentity, assertResourceScopeAuthority } from './contract/resource-replies.ts'
@@ -198,7 +204,6 @@ async function endFileEdit(
   return receipt.session_id === sessionId ? receipt : refuse('FILE_EDIT_RESPONSE_IDENTITY_MISMATCH')
 }
 
-type ResourceWriteMethod = keyof typeof PREPARED_RESOURCE_WRITES
 type Reply<Method extends ResourceWriteMethod> = Awaited<ReturnType<RuntimeServiceClient[Method]>>
 
 const REQUEST_CODES: Record<ResourceWriteMethod, ResourceRequestErrorCode> = {
@@ -223,7 +228,6 @@ async function carryOut<Method extends ResourceWriteMethod>(
   idempotencyKey: unknown,
 ): Promise<{ request: ProductRequest; reply: Reply<Method>; conversation: ProductConversation }> {
   const { actor, deviceId, controlPlane, runtime } = parts
-  const { message, echoes }: PreparedWrite = PREPARED_RESOURCE_WRITES[method]
   const request = normalizedResourceCommandRequest(value, REQUEST_CODES[method])
   const conversationId = canonicalUuid(addressedBy.conversationId, 'INVALID_CONVERSATION_ID')
   const session = 'sessionId' in addressedBy && {
@@ -231,6 +235,7 @@ async function carryOut<Method extends ResourceWriteMethod>(
   }
   const ids = { conversationId, ...session }
   const key = normalizedIdempotencyKey(idempotencyKey)
+  assertWholeResourceRequest(method, request)
 
   const conversation = await getConversation(parts, conversationId)
   const { participant_id: participantId } = authenticatedParticipant(conversation, actor.principalId.value)
@@ -240,20 +245,11 @@ async function carryOut<Method extends ResourceWriteMethod>(
     home_epoch: String(guard.homeEpoch),
     after_conversation_seq: String(guard.afterConversationSeq),
   }
-  const prepared = await controlPlane.prepareResourceCommand({
-    deviceId,
-    ...ids,
-    participantId,
-    expectedCursor,
-    method,
-    request,
-    idempotencyKey: key,
-  })
-  const command = decodePreparedCommand(prepared, method, message)
+  const preparation = { deviceId, ...ids, participantId, expectedCursor, method, request, idempotencyKey: key }
+  const prepared = await controlPlane.prepareResourceCommand(preparation)
+  const command: ProductCommand = decodePreparedCommand(prepared, method, planFor(method).schema)
   assertPreparedMetadata(command.metadata, actor, key, conversationId, guard)
-  if (!echoes(command, request, { ids, participantId, deviceId })) {
-    return refuse('PREPARED_DEVICE_COMMAND_IDENTITY_MISMATCH')
-  }
+  assertPreparedContents(command, method, preparation)
   // The command was decoded as the message of this very call.
   const execute = runtime[method] as (command: Message, options: UnaryOptions) => Promise<Reply<Method>>
   return { request, reply: await execute(command, { idempotencyKey: key }), conversation }

@@ -91,20 +91,12 @@ async function write([operation, ...args]: [Operation, ...unknown[]], alter?: Al
   return { outcome, isExecuted: executed.mock.calls.length > 0, executed }
 }
 
-/** The device gets these as the control plane prepared them. */
-const NOT_COMPARED: Partial<Record<Operation, RegExp>> = {
-  submitMessage: /^(content|attachmentRefs)\./,
-  editAndResubmitMessage: /^(content|attachmentRefs)\./,
-  retryRun: /^requestedFeatures\./,
-}
-
 test.each(WRITES)('%s reaches the device under its key, and only as it was asked for', async (...asked) => {
   const { outcome, executed } = await write(asked)
   expect(outcome).toMatchObject({ command_id: uuid(7), disposition: 'committed' })
   const [command, { idempotencyKey }] = executed.mock.calls[0]!
   expect(idempotencyKey).toBe('key')
-  const unnoticed = await unnoticedChanges(command, (alter) => write(asked, alter))
-  expect(unnoticed.filter((path) => !NOT_COMPARED[asked[0]]?.test(path))).toEqual([])
+  expect(await unnoticedChanges(command, (alter) => write(asked, alter))).toEqual([])
 })
 
 const { project_task_target: _task, presentation_template: _template, reasoning_effort: _effort, ...plain } = message

@@ -12,7 +12,7 @@ export interface NormalizedContentRef {
 }
 
 /** The protocol's reference, with or without the marks of its schema. */
-export interface WireContentRef {
+interface WireContentRef {
   contentId?: WireId
   mediaType: string
   byteLength: bigint
@@ -43,7 +43,7 @@ export function assertWireContentRef(reference: WireContentRef | undefined, expe
   if (!sameContentRef(normalizedWireContentRef(reference), expected)) refuse('CONTENT_REF_MISMATCH')
 }
 
-export function sameContentRef(left: NormalizedContentRef, right: NormalizedContentRef): boolean {
+function sameContentRef(left: NormalizedContentRef, right: NormalizedContentRef): boolean {
   return (
     left.contentId === right.contentId &&
     left.mediaType === right.mediaType &&

@@ -1,4 +1,3 @@
-import { PermissionMode } from '@quillstead/agent-protocol/snapshot'
 import { PRODUCT_SCHEMA } from '@quillstead/agent-runtime-product-client/scalars'
 import type { Untested } from '@quillstead/types/json-object'
 import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
@@ -22,7 +21,7 @@ import type {
 import { REASONING_EFFORTS } from '@quillstead/types/reasoning-efforts'
 import { isCanonicalUuid } from '@quillstead/types/uuid'
 import type { ResourceRequestErrorCode, RuntimeProductPortErrorCode } from '../port-error.ts'
-import { isSha256, type NormalizedContentRef, normalizedContentRef } from './content-references.ts'
+import { isSha256, normalizedContentRef } from './content-references.ts'
 import {
   canonicalUuid,
   isRecord,
@@ -37,7 +36,7 @@ import {
 
 /**
  * One function for each kind of write request. It tests what later steps rely on and gives the request as the control
- * plane gets it, with which the prepared command is compared. Members that no rule names pass as they are.
+ * plane gets it. Members that no rule names pass as they are.
  */
 
 /** Each message brings its model, so the one named here is nobody's business yet. */
@@ -186,24 +185,24 @@ export function productEnqueueRunControlRequest(value: unknown): Untested<Enqueu
   canonicalUuid(request.conversation_id, code)
   canonicalUuid(request.message_id, code)
   productExpectedCursor(request.expected_cursor, request.conversation_id)
-  normalizedRunControlContent(request.content)
-  for (const attachment of attachment_refs) normalizedAttachmentRef(attachment)
+  testRunControlContent(request.content)
+  for (const attachment of attachment_refs) testAttachmentRef(attachment)
   return request
 }
 
-/** For the writes of resources and file edits. What they lack shows when the prepared command is compared. */
+/** For the writes of resources and file edits. What they lack is refused by `assertWholeResourceRequest`. */
 export function normalizedResourceCommandRequest(value: unknown, code: ResourceRequestErrorCode): ProductRequest {
   const request = accepted(value, code)
   testResourceFields(request, code)
   return request
 }
 
-/** The parts of requests. Prepared commands are compared with them in the same form. */
+/** The parts of requests. */
 
 const MAX_REQUESTED_SKILLS = 32
 const VERSIONED_SKILL_REF = /^[a-z][a-z0-9._-]{0,127}@[1-9][0-9]{0,9}$/
 
-export function canonicalRequestedSkillRefs(value: unknown): string[] {
+function canonicalRequestedSkillRefs(value: unknown): string[] {
   if (value === undefined) return []
   const isSkillRef = (ref: unknown): ref is string => typeof ref === 'string' && VERSIONED_SKILL_REF.test(ref)
   if (!Array.isArray(value) || value.length > MAX_REQUESTED_SKILLS || !value.every(isSkillRef)) {
@@ -212,42 +211,36 @@ export function canonicalRequestedSkillRefs(value: unknown): string[] {
   return [...new Set(value)].sort()
 }
 
-export function productPresentationTemplateRef(value: unknown): PresentationTemplateRef | undefined {
+function productPresentationTemplateRef(value: unknown): PresentationTemplateRef | undefined {
   if (value === undefined) return undefined
   const { template_id, version, sha256 } = isRecord(value) ? value : {}
   const isReference = isWholeNumber(version, 1, MAX_U32) && isSha256(sha256) && isCanonicalUuid(template_id)
   return isReference ? { template_id, version, sha256 } : refuse('INVALID_SUBMIT_MESSAGE_REQUEST')
 }
 
-export type RunControlContent =
-  | { kind: 'text'; text: string }
-  | { kind: 'content_ref'; contentRef: NormalizedContentRef }
-
-export function normalizedRunControlContent(value: unknown): RunControlContent {
+function testRunControlContent(value: unknown): void {
   const content = isRecord(value) ? value : {}
-  if (content.kind === 'text' && isText(content.text, 1_000_000)) return { kind: 'text', text: content.text }
-  if (content.kind !== 'content_ref') return refuse('INVALID_ENQUEUE_RUN_CONTROL_REQUEST')
-  return { kind: 'content_ref', contentRef: runControlContentRef(content.content_ref) }
+  if (content.kind === 'text' && isText(content.text, 1_000_000)) return
+  ensure(content.kind === 'content_ref', 'INVALID_ENQUEUE_RUN_CONTROL_REQUEST')
+  testRunControlContentRef(content.content_ref)
 }
 
-export function normalizedAttachmentRef(value: unknown): { contentRef: NormalizedContentRef; displayName: string } {
+function testAttachmentRef(value: unknown): void {
   if (!isRecord(value) || !isText(value.display_name, 255)) return refuse('INVALID_ENQUEUE_RUN_CONTROL_REQUEST')
-  return { contentRef: runControlContentRef(value.content_ref), displayName: value.display_name }
+  testRunControlContentRef(value.content_ref)
 }
 
-const PERMISSION_MODES: ReadonlyMap<unknown, PermissionMode> = new Map(
-  Object.entries({
-    request_approval: PermissionMode.SUPERVISED,
-    approve_for_me: PermissionMode.TRUSTED,
-    full_access: PermissionMode.FULL_ACCESS,
-    supervised: PermissionMode.SUPERVISED,
-    trusted: PermissionMode.TRUSTED,
-    deny: PermissionMode.DENY,
-  } satisfies Record<PermissionModeWord, PermissionMode>),
-)
+function testRunControlContentRef(value: unknown): void {
+  ensure(isCanonicalUuid(normalizedContentRef(value).contentId), 'INVALID_ENQUEUE_RUN_CONTROL_REQUEST')
+}
 
-export function wirePermissionMode(word: unknown): PermissionMode {
-  return PERMISSION_MODES.get(word) ?? refuse('INVALID_SUBMIT_MESSAGE_REQUEST')
+const PERMISSION_MODES: Readonly<Record<PermissionModeWord, true>> = {
+  request_approval: true,
+  approve_for_me: true,
+  full_access: true,
+  supervised: true,
+  trusted: true,
+  deny: true,
 }
 
 const KNOWN_EFFORTS: ReadonlySet<unknown> = new Set([undefined, ...REASONING_EFFORTS])
@@ -266,7 +259,7 @@ function asksModel(request: Untested<ModelDemands>): boolean {
     isText(request.requested_model_class, 255) &&
     typeof request.reasoning_summary === 'boolean' &&
     KNOWN_EFFORTS.has(request.reasoning_effort) &&
-    PERMISSION_MODES.has(request.permission_mode)
+    Object.hasOwn(PERMISSION_MODES, String(request.permission_mode))
   )
 }
 
@@ -283,12 +276,6 @@ function cancelRequest(value: unknown, code: RuntimeProductPortErrorCode): Untes
 
 function ensureOwnConversation(request: Untested<CancelRequest>, code: RuntimeProductPortErrorCode): void {
   productExpectedCursor(request.expected_cursor, canonicalUuid(request.conversation_id, code))
-}
-
-function runControlContentRef(value: unknown): NormalizedContentRef {
-  const reference = normalizedContentRef(value)
-  ensure(isCanonicalUuid(reference.contentId), 'INVALID_ENQUEUE_RUN_CONTROL_REQUEST')
-  return reference
 }
 
 const RESOURCE_IDS: ReadonlySet<string> = new Set([
