@@ -3,13 +3,14 @@ import { readImportGraph } from './lint/import-graph.ts'
 import { checkImports } from './lint/imports.ts'
 import { checkStyles } from './lint/styles.ts'
 import { checkTexts } from './lint/texts.ts'
-import { checkUncalled } from './lint/uncalled.ts'
+import { checkUncalled, checkUncalledExports } from './lint/uncalled.ts'
 import { ROOT } from './setup/own-node.mjs'
 
 const graph = readImportGraph(ROOT)
 const faults = [
   ...checkImports(ROOT, graph),
   ...checkUncalled(graph),
+  ...checkUncalledExports(ROOT, graph.keys()),
   ...checkTexts(ROOT),
   ...checkStyles(ROOT),
   ...checkFrames(ROOT),

@@ -6,7 +6,7 @@ import { readImportGraph } from './import-graph.ts'
 import { refuseImport } from './import-rules.ts'
 import { checkImports } from './imports.ts'
 import { checkTexts } from './texts.ts'
-import { checkUncalled } from './uncalled.ts'
+import { checkUncalled, checkUncalledExports } from './uncalled.ts'
 
 test('finds imports of every kind, and where they lead', () => {
   const root = tree({
@@ -120,6 +120,16 @@ test('names code that nothing calls, and knows when something does', () => {
     'shell/lost.ts',
     'shell/a.ts',
   ])
+})
+
+test('names what is exported for nobody, and knows when somebody uses it', () => {
+  const files = {
+    'shell/a.ts': 'export const used = 1\nexport function lost() {}\nexport class Kept {}\nexport const listed = 2',
+    'shell/a.test.ts': "import { lost } from './a.ts'",
+    'renderer/Button.vue': '<template>{{ used }}{{ listed }}</template>',
+  }
+  const faults = checkUncalledExports(tree(files), Object.keys(files), ['Kept', 'listed'])
+  expect(faults.map((fault) => fault.split(/;| is/, 1)[0])).toEqual(['shell/a.ts: nothing uses lost', 'listed'])
 })
 
 test("keeps the translation library's own functions in their room", () => {

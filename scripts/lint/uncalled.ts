@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import path from 'node:path'
 import type { ImportGraph } from './import-graph.ts'
 
 /** Here code begins to run. All other code is called from there, or by nobody. Folders end with a slash. */
@@ -73,8 +75,47 @@ export const UNCALLED: readonly (readonly [what: string, ...files: string[]])[] 
   ],
 ]
 
+/** The same for what nobody names, in files that are called otherwise. */
+export const UNCALLED_EXPORTS: readonly (readonly [what: string, ...names: string[]])[] = [
+  [
+    'answers of the device that no screen asks for yet',
+    'decodeConversationCatalogChangeV2Bytes',
+    'decodeConversationReadReceiptAck',
+    'listActiveDeviceConversations',
+    'validateFilePreparation',
+  ],
+  [
+    'pictures of people and agents that a service keeps',
+    'QUILLSTEAD_DEFAULT_AGENT_PROFILE_AVATAR',
+    'QUILLSTEAD_SYSTEM_AVATAR_PRESETS',
+    'agentAvatarUri',
+    'canonicalizeAvatarUri',
+    'isRenderableAvatarStorageValue',
+  ],
+  ['documents that are taken apart, and not only shown', 'mediaKindForMime', 'parseMarkdownDocument', 'readCellText'],
+  ["requests that go past the page's client of the cloud", 'buildWebApiUrl', 'withAuthorizationHeader'],
+  ['components that are themed by values', 'useComponentKitTheme'],
+  ['whoever wants a single catalog, or has events sent at once', 'flushTelemetry', 'getPersonalAgentCatalog'],
+  [
+    'whoever looks at what is installed, or makes packages of it',
+    'readInstalledChannelConnector',
+    'readInstalledRuntimeCandidate',
+    'validateRuntimeCandidateFacts',
+    'validateRuntimeCandidateResourceEntries',
+    'validateRuntimeCandidateSchema',
+  ],
+  [
+    'what the table of commands tells of itself',
+    'QUILLSTEAD_FIRST_LAYER_SCHEMA_COMMANDS',
+    'QUILLSTEAD_KNOWN_COMMAND_COUNT',
+    'isInvalidCommandPayloadResult',
+  ],
+  ['a part of the start that runs by itself', 'resolveStartupPhaseOrder', 'runStartupPhases'],
+  ['tools of the shell', 'ensureDirectoryPath', 'normalizeSlug', 'sqliteAll', 'sqliteGet', 'timedSync'],
+]
+
 /** Code that nothing calls and the list doesn't name, and what the list names without need. */
-export function checkUncalled(graph: ImportGraph, listed = UNCALLED.flatMap(([, ...files]) => files)): string[] {
+export function checkUncalled(graph: ImportGraph, listed = UNCALLED_FILES): string[] {
   const called = new Set<string>()
   const call = (file: string) => {
     if (called.has(file)) return
@@ -92,6 +133,36 @@ export function checkUncalled(graph: ImportGraph, listed = UNCALLED.flatMap(([, 
     ...needless.map((entry) => `${entry} is called by now, or gone: take it off the list in scripts/lint/uncalled.ts`),
   ]
 }
+
+/** Exported functions and values whose names stand nowhere else, but for tests; and what the list names without need. */
+export function checkUncalledExports(
+  root: string,
+  files: Iterable<string>,
+  listed = UNCALLED_EXPORTS.flatMap(([, ...names]) => names),
+): string[] {
+  const mentions = new Map<string, number>()
+  const exported = new Map<string, string>()
+  for (const file of files) {
+    if (IN_TESTS.test(file) || file === THIS_FILE) continue
+    const source = readFileSync(path.join(root, file), 'utf8')
+    for (const [name] of source.matchAll(/[\w$]+/g)) mentions.set(name, (mentions.get(name) ?? 0) + 1)
+    if (isIn(file, BEGINNINGS) || isIn(file, UNCALLED_FILES)) continue
+    for (const [, name] of source.matchAll(EXPORT)) exported.set(name!, file)
+  }
+  const uncalled = new Map([...exported].filter(([name]) => mentions.get(name) === 1))
+  const unlisted = [...uncalled].filter(([name]) => !listed.includes(name))
+  const needless = listed.filter((name) => !uncalled.has(name))
+  return [
+    ...unlisted.map(
+      ([name, file]) => `${file}: nothing uses ${name}; remove it, or name it in scripts/lint/uncalled.ts`,
+    ),
+    ...needless.map((name) => `${name} is used by now, or gone: take it off the list in scripts/lint/uncalled.ts`),
+  ]
+}
+
+const THIS_FILE = 'scripts/lint/uncalled.ts'
+const EXPORT = /^export (?:async )?(?:function\*?|const|let|class) ([\w$]+)/gm
+const UNCALLED_FILES = UNCALLED.flatMap(([, ...files]) => files)
 
 const IN_TESTS = /^tests\/|\.(test|fixture|bench|test-d)\.ts$/
 
