@@ -1,5 +1,7 @@
 import * as v from 'valibot'
+import type { McpComponentReceipt } from '@quillstead/agent-protocol/local_runtime'
 import { bytesToHex } from '@quillstead/types/digests'
+import type { PlainMessage } from '@quillstead/types/plain-message'
 import type { McpManagementSnapshot, McpServerRecord } from '../../plugins/index.ts'
 import { type MarketScheduler, throwIfOperationAborted, waitOneSecond } from '../base/market-scheduler.ts'
 import type { SkillMarketRuntime } from '../owner/market-runtime.ts'
@@ -141,7 +143,7 @@ const componentReceipt = v.object({
   observationFailureCode: v.string(),
   requestedRevision: v.bigint(),
   observedRevision: v.bigint(),
-})
+}) satisfies v.GenericSchema<unknown, PlainMessage<McpComponentReceipt>>
 
 function componentIdOf({ kind, release }: ExtensionCatalogueEntry): string {
   const { component_id: componentId, native_execution_profile: profile } = release

@@ -1,9 +1,11 @@
+import type * as device from '@quillstead/agent-protocol/local_runtime'
 import {
   MAX_ICON_BYTES,
   type RuntimeSkillItem,
   skillContentBytes,
   validateRuntimeSkillItem,
 } from '@quillstead/skill-package/skill-contract'
+import { membersOrNone, type Untested } from '@quillstead/types/json-object'
 import { trimmedText } from '@quillstead/types/untested-values'
 import { base64Of } from '../../../artifacts/reading/base64.ts'
 import { getLogger } from '../../../shell/diagnostics/logger.ts'
@@ -17,28 +19,18 @@ export interface SkillPresentation {
   readonly iconUrl?: string
 }
 
-/** What the device answers, before anybody has tested it. */
-export interface SkillPresentationReply {
-  readonly skill?: unknown
-  readonly presentation?: {
-    readonly displayName?: unknown
-    readonly shortDescription?: unknown
-    readonly icon?: { readonly mediaType?: unknown; readonly sha256?: unknown; readonly content?: unknown } | null
-  } | null
-}
-
 const MAX_PRESENTATIONS = 256
 
 /** Keeps the loads, not what came of them, so that two menus ask once. What fails is asked for again next time. */
 export function createSkillPresentations(
-  read: (skillId: string) => Promise<SkillPresentationReply | null>,
+  read: (skillId: string) => Promise<Untested<device.SkillInspectPresentationResponse> | null>,
 ): (item: RuntimeSkillItem) => Promise<SkillPresentation> {
   const loads = new Map<string, Promise<SkillPresentation>>()
 
   async function load(item: RuntimeSkillItem): Promise<SkillPresentation> {
     const reply = await read(item.skillId)
     requireSameSkill(validateRuntimeSkillItem(reply?.skill), item)
-    return reply?.presentation ? toSkillPresentation(reply.presentation) : {}
+    return toSkillPresentation(membersOrNone(reply?.presentation))
   }
 
   return async (item) => {
@@ -64,9 +56,9 @@ function toSkillPresentation({
   displayName,
   shortDescription,
   icon,
-}: NonNullable<SkillPresentationReply['presentation']>): SkillPresentation {
+}: Untested<device.SkillPresentation>): SkillPresentation {
   const texts = { displayName: trimmedText(displayName), shortDescription: trimmedText(shortDescription) }
-  const iconUrl = icon && iconUrlOf(icon)
+  const iconUrl = iconUrlOf(membersOrNone(icon))
   return {
     ...(texts.displayName && { displayName: texts.displayName }),
     ...(texts.shortDescription && { shortDescription: texts.shortDescription }),
@@ -74,7 +66,7 @@ function toSkillPresentation({
   }
 }
 
-function iconUrlOf({ mediaType, sha256, content }: { mediaType?: unknown; sha256?: unknown; content?: unknown }) {
+function iconUrlOf({ mediaType, sha256, content }: Untested<device.SkillPresentation_Icon>) {
   const type = trimmedText(mediaType).toLowerCase()
   if (!ICON_TYPES.has(type) || !SHA256.test(trimmedText(sha256).toLowerCase())) return undefined
   const bytes = bytesOf(content)
