@@ -109,7 +109,7 @@ function startHelper(
   })
   child.once('error', () => fail('MODEL_CREDENTIAL_VAULT_UNAVAILABLE', 'The vault of model keys cannot be started'))
   child.once('close', () => fail('MODEL_CREDENTIAL_VAULT_UNAVAILABLE', 'The vault of model keys has ended'))
-  // Its end tells more.
+  // A vault that has ended is told of by its "close".
   child.stdin.on('error', () => {})
 
   return {

@@ -140,7 +140,7 @@ const Bundle = Type.Object({
 })
 const LocalFile = Type.Object({
   title: Text,
-  // It becomes a header.
+  // The type is sent as a header later.
   mime_type: Type.String({ pattern: '^[ -~]{1,200}$' }),
   size_bytes: Type.Integer({ minimum: 0 }),
   replace_published_artifact_id: Type.Optional(Id),

@@ -54,7 +54,7 @@ export interface CopiedRows {
 interface SchemaEntry {
   type: 'table' | 'index'
   name: string
-  /** That an index belongs to. */
+  /** The one that an index belongs to. */
   table: string
   root: number
   /** Empty for an index that belongs to a constraint. */

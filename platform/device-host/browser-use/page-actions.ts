@@ -34,7 +34,7 @@ export async function actOnPage(
   const dismiss = () => {
     const { dialog } = view.state()
     if (!dialog) return
-    // That one waits for the user.
+    // Only the user can sign in, so the question stays.
     if (dialog.kind === 'sign-in') return void notes.push(`${dialog.message} wants the user to sign in.`)
     notes.push(`The page asked "${dialog.message}" (${dialog.kind}); this was dismissed.`)
     view.devtools('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})

@@ -35,7 +35,7 @@ export async function connectToDevice(
     return nextMessage()
   }
 
-  // Its end says the same.
+  // A socket that fails closes too, and that is waited for.
   socket.on('error', () => {})
   let isHanging = false
   const impatience = setTimeout(() => {

@@ -17,7 +17,7 @@ export interface SlidePart {
   /** Stays the same when slides are moved. */
   id: string
   path: string
-  /** That people see on it. */
+  /** The one that people see on the slide. */
   number: number
   /** Empty when it isn't there, or is no XML. */
   xml: string

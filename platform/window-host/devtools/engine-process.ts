@@ -28,7 +28,7 @@ export interface EngineProcess extends DevtoolsConnection {
 export interface EngineEnd {
   code: number | null
   signal: NodeJS.Signals | null
-  /** It had nowhere to draw. */
+  /** The engine had nowhere to draw. */
   lacksDisplay: boolean
 }
 

@@ -165,7 +165,7 @@ function followTargets(
     const session = openSession(sessionId)
     const { targetId, openerId } = targetInfo
     const isUnwanted = openerId !== undefined && !takeOpened(targetInfo, session)
-    // Its site hears nothing of it.
+    // A page that nobody wants asks its site for nothing.
     if (isUnwanted) session.send('Fetch.enable').catch(complain)
     // It has to go on before it can be closed, or its opener would wait for it for ever.
     const released = session.send('Runtime.runIfWaitingForDebugger').catch(complain)

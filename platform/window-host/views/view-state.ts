@@ -177,7 +177,7 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
       await ready
       const { result } = await session.send('Runtime.evaluate', { expression: COMPLETE_PAGE })
       const isThere = result.value !== '' && (result.value !== 'about:blank' || result.value === url)
-      // It came before that.
+      // The document was there before anybody listened.
       if (loads === 0 && isThere) gaveWay()
     },
     change,

@@ -214,6 +214,6 @@ function tell<Progress>(listener: ((progress: Progress) => void) | undefined, pr
   try {
     listener?.(progress)
   } catch {
-    // Theirs to know.
+    // A listener that fails ends no job.
   }
 }

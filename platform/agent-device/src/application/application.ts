@@ -108,7 +108,7 @@ function connectTo(endpoint: string, token: string | null): Connection {
     for (let message; (message = await nextMessage()) !== undefined;) receive(message as FromApplication)
   }
 
-  // Its end says the same.
+  // A socket that fails closes too, and that is listened for.
   socket.on('error', () => {})
   socket.once('close', () => {
     choices = NO_CHOICES

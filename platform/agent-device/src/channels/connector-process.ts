@@ -72,7 +72,7 @@ export function createConnectorProcess(log: DeviceLog, listener: ConnectorListen
   function start(path: string): Running {
     const child = startProgram(path)
     const started: Running = { child, waiting: new Map(), ended: Promise.withResolvers() }
-    // That it has gone is told below.
+    // A program that has gone can't be written to. Its "close" tells of that.
     child.stdin.on('error', () => {})
     createInterface({ input: child.stdout }).on('line', (line) => receive(started, line))
     child.once('error', (error) => {

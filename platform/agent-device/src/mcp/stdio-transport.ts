@@ -92,7 +92,7 @@ function createGuarded({ command, args, environment, searchPath }: ProgramOption
       const [stdin, stdout, stderr] = [child.stdin, child.stdout, child.stderr] as [Writable, Readable, Readable]
       input = stdin
       guard = child.stdio[3] as Writable
-      // That it has ended is told below.
+      // A server that has ended can't be written to. Its "exit" tells of that.
       for (const pipe of [stdin, guard]) pipe.on('error', () => {})
       stdout.on('data', receive)
       stderr.on('data', lastWords.add)

@@ -32,7 +32,7 @@ import { createLifetime } from './lifetime.ts'
 import { serveProcess } from './process-server.ts'
 
 export interface ServeOptions {
-  /** That this process runs. */
+  /** The one that this process runs. */
   program: string
   runtimeRoot: string
   deviceId: string

@@ -55,7 +55,7 @@ export async function openCalculation(sheets: readonly string[], countsFrom1904 
     for (const cell of open.values()) {
       for (const { sheet: name, first, last } of wholeColumnsOf(cell.formula)) {
         const sheet = placeOfSheet(name) ?? cell.sheet
-        // It belongs to another workbook.
+        // The column belongs to another workbook.
         if (sheet < 0) continue
         for (let column = first; column <= last; column++) {
           const key = `${sheet}:${column}`

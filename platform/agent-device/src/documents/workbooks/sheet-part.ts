@@ -152,7 +152,7 @@ function cellXml(
   return tag(name, { ...attributes, t: 'inlineStr' }, tag(qualified(near, 'is'), {}, text))
 }
 
-/** It looks like the one above. */
+/** A new row looks like the one above. */
 function newRow(
   number: number,
   contents: readonly NewContent[],

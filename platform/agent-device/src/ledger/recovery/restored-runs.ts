@@ -73,7 +73,7 @@ function rowOf(store: Store, id: string, { first, branch, history }: LostRun, me
     wake_at: status === RunStatus.QUEUED ? 0 : null,
     error_code: error?.code ?? 0,
     error_passes: Number(error?.retryable ?? false),
-    // That is no news to anybody.
+    // Pages aren't told again of runs that ended long ago.
     ended_revision: isOpenRun(status) ? null : 0,
   }
 }

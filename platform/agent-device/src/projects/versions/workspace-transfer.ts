@@ -34,7 +34,7 @@ const MAX_READS = 64
 interface OpenedContent {
   sha256: Uint8Array
   byteLength: number
-  /** Its files can be read too. */
+  /** The files that a tree names can be read too. */
   isTree: boolean
 }
 
