@@ -9,7 +9,7 @@ import { codeOf, memberOf, messageOf } from '../shell/diagnostics/thrown-values.
 import { clientFeedback } from '../shell/feedback/client-feedback.ts'
 import { copyTextToClipboard } from '../shell/support/clipboard.ts'
 import { useFilePreview, type OpenArtifact } from './file-preview.ts'
-import { useFileQueryContext } from './file-query-context.ts'
+import { type FileQueryContext, useFileQueryContext } from './file-query-context.ts'
 import { FileQueryFailure } from './file-query-failure.ts'
 import { fileReferenceRevisionKey } from './file-reference-keys.ts'
 import type { FileRowAction, FileRowActionId } from './file-row-actions.ts'
@@ -18,7 +18,7 @@ import { fileText, type FileTextName } from './file-texts.ts'
 /** What can be done with the files of a list, beyond opening them. */
 export function useFileEntryActions(workspace: MaybeRefOrGetter<WorkspaceRecord | null | undefined>): {
   actions(entry: FileEntry): FileRowAction[]
-  /** Never rejects: the user is told how it went. Each file has one action at a time. */
+  /** Never rejects: the user is told how it went. A new name is asked for elsewhere. Each file has one action at a time. */
   act(entry: FileEntry, id: FileRowActionId): Promise<void>
 } {
   const context = useFileQueryContext()
@@ -38,12 +38,14 @@ export function useFileEntryActions(workspace: MaybeRefOrGetter<WorkspaceRecord 
     const folder = toValue(workspace)
     const isLocal = folder ? localPathOfQueryFile(entry, folder) !== undefined : false
     const hasPath = isLocal || (preview !== undefined && entry.file_ref.source.kind === 'artifact')
+    const isOwnFile = isLocal && entry.file_ref.scope === 'project' && !entry.is_directory
     const disabled = busy.has(fileReferenceRevisionKey(entry.file_ref))
     const offered: [boolean, FileRowActionId, string][] = [
       [hasPath, 'copy-path', fileText('action.copyPath')],
       [hasPath, 'open-directory', fileText('action.openDirectory')],
       [preview !== undefined && !entry.is_directory, 'download', fileText('action.download')],
-      [isLocal && entry.file_ref.scope === 'project' && !entry.is_directory, 'delete-file', fileText('action.delete')],
+      [isOwnFile && entry.file_ref.source.kind === 'native', 'rename', fileText('action.rename')],
+      [isOwnFile, 'delete-file', fileText('action.delete')],
     ]
     return offered.flatMap(([isOffered, id, label]) => (isOffered ? [{ id, label, disabled }] : []))
   }
@@ -70,7 +72,7 @@ export function useFileEntryActions(workspace: MaybeRefOrGetter<WorkspaceRecord 
     localPath: string,
     { path: workspaceRoot }: WorkspaceRecord,
   ) {
-    const { file_ref, native_workspace_id } = entry
+    const { file_ref } = entry
     const partition = context.partition.value
     await context.port.inspectFile(fileReferenceTarget(file_ref), file_ref)
     if (context.partition.value !== partition) throw new FileQueryFailure('failure.accessEnded')
@@ -79,12 +81,7 @@ export function useFileEntryActions(workspace: MaybeRefOrGetter<WorkspaceRecord 
     else if (id === 'open-directory') await revealLocalFileInManager(localPath, { workspaceRoot })
     else if (id === 'delete-file') {
       const recoveryPath = await removeFile(localPath, file_ref.revision, workspaceRoot)
-      const { conversation_id } = file_ref
-      context.invalidate(
-        ({ target }) =>
-          target.workspace_id === native_workspace_id ||
-          (conversation_id !== undefined && target.conversation_id === conversation_id),
-      )
+      invalidateListsWith(context, entry)
       // Nobody was asked before, and nothing else on the screen leads to the copy.
       const kept = fileText('action.deleted', { name: entry.name, path: recoveryPath })
       clientFeedback.success(kept, { ...FEEDBACK, durationMs: LONG_ENOUGH_TO_COPY_MS })
@@ -107,6 +104,16 @@ export function useFileEntryActions(workspace: MaybeRefOrGetter<WorkspaceRecord 
   }
 
   return { actions, act }
+}
+
+/** Has the lists read anew in which the file may stand. */
+export function invalidateListsWith(context: FileQueryContext, { file_ref, native_workspace_id }: FileEntry): void {
+  const { conversation_id } = file_ref
+  context.invalidate(
+    ({ target }) =>
+      target.workspace_id === native_workspace_id ||
+      (conversation_id !== undefined && target.conversation_id === conversation_id),
+  )
 }
 
 const FEEDBACK = { source: 'FileQuery' }

@@ -88,8 +88,9 @@ async function mountPanel(files: FileEntry[], props: object = {}, preview?: File
   const tabs = () => panel.findAll('.open-file-tabs [role=tab]').map((tab) => tab.text())
   /** Opens the menu of a file and answers its text, or chooses an action there. */
   const useMenu = async (file: string, action?: string) => {
-    const row = panel.findAll('.workspace-file-row').find((element) => element.text().startsWith(file))!
-    await row.get('[aria-haspopup=menu]').trigger('click')
+    const rows = [...document.querySelectorAll('.workspace-file-row')]
+    const row = rows.find((element) => element.textContent.trim().startsWith(file))!
+    row.querySelector<HTMLElement>('[aria-haspopup=menu]')!.click()
     await flushPromises()
     const menu = document.querySelector('[role=menu]')!
     const text = menu.textContent.replaceAll(/\s/g, '')
@@ -250,6 +251,53 @@ test('a change on disk makes the preview read a local file again', async () => {
   expect(revision()).not.toBe(first)
 })
 
+test('a file gets another name, and its open tab goes along', async () => {
+  const script = scriptPreview()
+  const answers = [
+    { error: { code: 'EEXIST', message: '同名文件或文件夹已存在' } },
+    { newPath: '/home/mara/harbour/c.md' },
+  ]
+  const { calls } = installDesktopBridge(({ command }) => {
+    if (command !== 'workspace_rename_local_file') return 'w1'
+    port.files = [projectFile('a.md'), projectFile('c.md')]
+    // The watcher may see that the old one is gone before the answer is here.
+    script.followed!.onFileRemoved(script.followed!.node.value!)
+    return answers.shift()
+  })
+  const opened = await mountPanel([projectFile('a.md'), projectFile('b.md')], {}, script.preview)
+  const { panel, press, script: port, tabs, useMenu } = opened
+  await press('项目文件')
+  await press('a.md')
+  await panel.get('h1').trigger('click')
+  await press('b.md')
+  await press('文件')
+  await useMenu('b.md', '重命名')
+  const dialog = () => document.querySelector<HTMLElement>('[role=dialog] form')?.closest('[role=dialog]')
+  const enter = async (name: string) => {
+    const field = dialog()!.querySelector('input')!
+    field.value = name
+    field.dispatchEvent(new Event('input'))
+    await flushPromises()
+    dialog()!.querySelector('form')!.requestSubmit()
+    await flushPromises()
+  }
+  await enter('docs/b.md')
+  expect([dialog()!.textContent, calls.filter(({ command }) => /rename/.test(command))]).toEqual([
+    expect.stringContaining('名称不能包含斜杠'),
+    [],
+  ])
+  await enter('a.md')
+  expect(dialog()!.textContent).toContain('这里已有同名的文件或文件夹')
+  await enter('c.md')
+  expect(dialog()).toBeUndefined()
+  expect([tabs(), panel.get('h1').text()]).toEqual([['a.md', 'c.md'], 'c.md'])
+  expect(calls.findLast(({ command }) => /rename/.test(command))!.payload).toEqual({
+    filePath: `${WORKSPACE.path}/b.md`,
+    workspaceRoot: WORKSPACE.path,
+    newName: 'c.md',
+  })
+})
+
 test('project files on this computer are removed in the version that is shown, one action at a time', async () => {
   const answer = Promise.withResolvers<unknown>()
   const isRemoval = ({ command }: { command: string }) => command === 'workspace_delete_local_file'
@@ -296,7 +344,7 @@ test('what the agent runtime keeps is copied, shown and saved by way of the prev
   const { preview, repository, dispose } = scriptPreview()
   const { useMenu } = await mountPanel([outputFile('a')], {}, preview)
   for (const action of ['复制文件路径', '打开所在目录', '下载文件']) await useMenu('a', action)
-  expect(await useMenu('a')).toBe('复制文件路径打开所在目录下载文件会话文件列表不提供删除')
+  expect(await useMenu('a')).toBe('复制文件路径打开所在目录下载文件会话文件列表不提供重命名和删除')
   expect(writeText).toHaveBeenCalledExactlyOnceWith('/copies/a.docx')
   expect(toasts).toEqual(['success 文件路径已复制'])
   expect(repository.openInFileManager).toHaveBeenCalledOnce()

@@ -5,6 +5,7 @@ import type {
   WorkspaceFileChunk,
   WorkspaceFileContent,
   WorkspaceFileRemoved,
+  WorkspaceFileRenamed,
   WorkspaceFileStatus,
   WorkspacePresentationBundle,
   WorkspaceTextSaved,
@@ -75,6 +76,15 @@ export async function storeDocumentImage(path: string, image: File, options?: Lo
     mimeType: image.type,
   })
   return source
+}
+
+/** Replaces nothing: a name that is taken rejects with the code "EEXIST". */
+export async function renameLocalFile(
+  path: string,
+  newName: string,
+  options?: LocalFileOptions,
+): Promise<WorkspaceFileRenamed> {
+  return askDesktop('workspace_rename_local_file', { ...fileAt('本地文件编辑', path, options), newName })
 }
 
 /** Moves the file to where it can be recovered, provided that it still is the version of that digest. */
