@@ -354,8 +354,7 @@ export class ConversationController {
   }
 
   #fail(error: unknown, fallback: MessageKey): never {
-    const publicMessage = error instanceof ConversationApplicationError ? error.publicMessage : undefined
-    this.#commandError = publicMessage ?? describeError(error, this.#collaborators.translate(fallback))
+    this.#commandError = describeError(error, this.#collaborators.translate(fallback))
     throw error
   }
 

@@ -45,6 +45,8 @@ test('the caller words what the failure leaves open, and nothing is too strange 
     expect(describeError(thrown, '保存失败')).toBe('保存失败')
   }
   expect(describeError('磁盘已满', '保存失败')).toBe('磁盘已满')
+  const worded = Object.assign(new Error('The Run is active'), { status: 409, publicMessage: '请等待当前任务结束' })
+  expect(describeError(worded, '发送失败')).toBe('请等待当前任务结束')
 })
 
 test.each<[error: unknown, expected: boolean]>([

@@ -56,7 +56,7 @@ export function normalizeUiError(error: unknown, options: UiErrorOptions = {}): 
   const { kind, message, code, retryable, presentation = 'inline' } = judge(error, options)
   return {
     kind,
-    message,
+    message: publicMessageOf(error) || message,
     technicalMessage: messageOf(error) || (kind === 'cancelled' ? message : ''),
     status: kind === 'cancelled' || kind === 'timeout' ? undefined : statusOf(error),
     code,
@@ -65,6 +65,12 @@ export function normalizeUiError(error: unknown, options: UiErrorOptions = {}): 
     source: options.source,
     cause: error,
   }
+}
+
+/** Some failures bring their own words for the user, beside those for the log. */
+function publicMessageOf(error: unknown): string {
+  const message = memberOf(error, 'publicMessage')
+  return typeof message === 'string' ? message.trim() : ''
 }
 
 /** The text for the user, never empty as long as the fallback isn't. */

@@ -1,5 +1,5 @@
 import type { Ref } from 'vue'
-import { messageOf } from '../../shell/diagnostics/thrown-values.ts'
+import { describeError } from '../../shell/diagnostics/ui-error.ts'
 import { translate } from '../../shell/text/translate.ts'
 import type { SurfaceAction, SurfaceRuntime } from './surface-types.ts'
 
@@ -28,7 +28,7 @@ export function createSurfaceActionHandler(
     try {
       await carryOut(controller.value, action, runtime)
     } catch (error) {
-      errorMessage.value = messageOf(error) || translate('desktop.vnext.surface.commandFailed')
+      errorMessage.value = describeError(error, translate('desktop.vnext.surface.commandFailed'))
     }
   }
 }

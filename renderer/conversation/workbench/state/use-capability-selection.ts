@@ -1,5 +1,5 @@
 import { computed, type Ref, shallowRef, watch } from 'vue'
-import { messageOf } from '../../../shell/diagnostics/thrown-values.ts'
+import { describeError } from '../../../shell/diagnostics/ui-error.ts'
 import { translate, translateValue } from '../../../shell/text/translate.ts'
 import type { SelectedCapability } from '../definitions/composer-selections.ts'
 import type { CapabilitySelectionPort } from '../services/capability-selection.ts'
@@ -70,7 +70,7 @@ export function useConversationCapabilitySelection({ conversationId, errorMessag
   }
 
   function explain(error: unknown): void {
-    errorMessage.value = messageOf(error) || translate('desktop.vnext.conversation.capabilitySelectionFailed')
+    errorMessage.value = describeError(error, translate('desktop.vnext.conversation.capabilitySelectionFailed'))
   }
 
   return {

@@ -1,6 +1,6 @@
 import type { Ref } from 'vue'
 import type { ModelSelection } from '../../../model-connections/model-records.ts'
-import { messageOf } from '../../../shell/diagnostics/thrown-values.ts'
+import { describeError } from '../../../shell/diagnostics/ui-error.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import type { AgentPermissionMode } from '../../../model-connections/permission-modes.ts'
 import type { PreferenceChange, useConversationComposerPreferences } from './use-composer-preferences.ts'
@@ -22,7 +22,7 @@ export function useConversationComposerMutations({ preferences, errorMessage }: 
         await change()
         failure = undefined
       } catch (error) {
-        const message = messageOf(error) || translate('desktop.vnext.conversation.commandFailed')
+        const message = describeError(error, translate('desktop.vnext.conversation.commandFailed'))
         failure = error instanceof Error ? error : new Error(message)
         errorMessage.value = message
       }

@@ -6,7 +6,6 @@ import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import { startCommandAcknowledgement } from '../../../shell/telemetry/telemetry.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
-import { ConversationApplicationError } from '../../domain/errors.ts'
 import type { useConversationControllerBinding } from './use-controller-binding.ts'
 
 export interface EntryActionInputs {
@@ -93,8 +92,7 @@ export function useConversationWorkbenchActions(inputs: EntryActionInputs) {
 
   /** Whoever has gone elsewhere meanwhile has nothing to do with it. */
   function tell(held: ConversationController, error: unknown, fallback: string): void {
-    const publicMessage = error instanceof ConversationApplicationError ? error.publicMessage : undefined
-    if (controller.value === held) errorMessage.value = publicMessage ?? describeError(error, fallback)
+    if (controller.value === held) errorMessage.value = describeError(error, fallback)
   }
 
   return { recallingEntryIds, branchingEntryIds, recall, branch, takeOtherWay, retry, openActivity, loadOlder }
