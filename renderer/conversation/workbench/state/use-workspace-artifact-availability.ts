@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
-import { normalizePathSlashes } from '../../../artifacts/model/artifact-paths.ts'
+import { fileNameOfPath, normalizePathSlashes } from '../../../artifacts/model/artifact-paths.ts'
 import { isDesktopClient } from '../../../shell/bridge/desktop-bridge.ts'
 import { getWorkspaceFileNode } from '../../../workspace-files/desktop-workspace-client.ts'
 import { watchWorkspaceDirectoryChanges } from '../../../workspace-files/workspace-directory-watch.ts'
@@ -49,7 +49,11 @@ export function useConversationWorkspaceArtifactAvailability({ workspacePath, en
     watchedRoot,
     (root, _before, onCleanup) => {
       if (!root) return
-      const watching = watchWorkspaceDirectoryChanges(root, ({ name }) => checkSoon(normalizePathSlashes(name)))
+      const watching = watchWorkspaceDirectoryChanges(root, ({ name }) => {
+        // Once no more folders can be watched, the shell names the whole one from time to time.
+        const isWhole = name === fileNameOfPath(root)
+        checkSoon(isWhole ? '' : normalizePathSlashes(name))
+      })
       // Without a watch, what was seen last stays.
       watching.catch(() => {})
       onCleanup(() => void watching.then((started) => started.stop()).catch(() => {}))
@@ -65,8 +69,11 @@ export function useConversationWorkspaceArtifactAvailability({ workspacePath, en
     known.value = new Map()
   }
 
+  /** Without a place, anything may have changed. */
   function checkSoon(place: string): void {
-    for (const path of referenced.value) if (path === place || path.startsWith(`${place}/`)) changed.add(path)
+    for (const path of referenced.value) {
+      if (!place || path === place || path.startsWith(`${place}/`)) changed.add(path)
+    }
     if (changed.size === 0) return
     clearTimeout(timer)
     timer = setTimeout(() => {

@@ -46,6 +46,14 @@ test('files that have gone from the folder are missing in the conversation, unti
   disk.tell('docs')
   await vi.runAllTimersAsync()
   expect(states()).toEqual(['missing', 'available'])
+  // The folder itself is named when no more can be watched in it.
+  disk.missing.clear()
+  disk.tell('ann')
+  await vi.runAllTimersAsync()
+  expect(states()).toEqual(['available', 'available'])
+  disk.missing.add('docs/a.txt')
+  disk.tell('ann')
+  await vi.runAllTimersAsync()
   expect(followed.entries.value[1]).toBe(other)
   const missing = followed.entries.value[0]
   entries.value = [one, other, anEntry('c')]
