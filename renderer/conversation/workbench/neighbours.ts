@@ -53,6 +53,12 @@ export async function listBrowserSessionsOf(conversationId: string) {
   )
 }
 
+/** Brings a tab of the built-in browser to the front. */
+export async function showBrowserTab({ browserSessionId, tabId }: { browserSessionId: string; tabId: string }) {
+  const { browserUseClient } = await import('../../features/browser-use/index.ts')
+  await browserUseClient.activateBrowserUseTab({ browserSessionId, tabId })
+}
+
 /** What was opened in the browser beside a new conversation stays with it, now that it has an id. */
 export async function carryBrowserTo(conversationId: string): Promise<void> {
   const { browserUseClient } = await import('../../features/browser-use/index.ts')

@@ -38,7 +38,13 @@ import { useConversationWorkbenchRouteState } from '../state/use-route-state.ts'
 import { useStandingGoalState } from '../state/use-standing-goal-state.ts'
 import { useConversationWorkbenchSurfaceOrchestration } from '../state/use-surface-orchestration.ts'
 import { useConversationWorkspaceArtifactAvailability } from '../state/use-workspace-artifact-availability.ts'
-import { carryBrowserTo, listBrowserSessionsOf, openTaskHubSource, useDeviceCapabilities } from '../neighbours.ts'
+import {
+  carryBrowserTo,
+  listBrowserSessionsOf,
+  openTaskHubSource,
+  showBrowserTab,
+  useDeviceCapabilities,
+} from '../neighbours.ts'
 import { useReadReceipts } from './use-read-receipts.ts'
 import { useConversationWorkbenchRouteLoader } from './use-route-loader.ts'
 import { useFolderSharing } from './use-folder-sharing.ts'
@@ -134,6 +140,7 @@ export function useWorkbench() {
     capabilities,
     isAvailable,
     openUrl: (url) => (canShowSurface('browser') ? surfaceContent.openBrowserUrl(url) : openExternalUrl(url)),
+    showTab: showBrowserTab,
     listBrowserSessions: async (id) => (isPreview.value ? [] : listBrowserSessionsOf(id)),
   })
 

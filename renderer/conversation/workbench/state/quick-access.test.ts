@@ -66,6 +66,26 @@ test('knows where the agent has been while nobody was there, and lets it go on f
   expect(selected.value).toEqual(['browser'])
 })
 
+test('a site that is still open shows in its tab, wherever that has gone on to', async () => {
+  const tabs = [
+    { tabId: '1', url: 'https://other.test' },
+    { tabId: '2', url: 'https://www.slate.test/prices/2', title: 'Slate' },
+  ]
+  const { controls, shown, openUrl, showTab } = open(async () => [{ browserSessionId: 'b', activeTabId: '1', tabs }])
+  await vi.waitFor(() => expect(controls.recentSurfaces.value).toHaveLength(2))
+  const site = controls.recentSurfaces.value.find(({ label }) => label === 'Slate')!
+  tabs[1]!.url = 'https://slate.test/contact'
+  await controls.selectSurface(site)
+  expect([showTab.mock.lastCall, shown.value]).toEqual([
+    [expect.objectContaining({ browserSessionId: 'b', tabId: '2' })],
+    { kind: 'browser' },
+  ])
+  tabs.pop()
+  expect(openUrl).not.toHaveBeenCalled()
+  await controls.selectSurface(site)
+  expect(openUrl).toHaveBeenCalledWith(site.url)
+})
+
 type Inputs = Parameters<typeof useConversationWorkbenchQuickAccessControls>[0]
 
 function open(listBrowserSessions: Inputs['listBrowserSessions'] = async () => []) {
@@ -73,6 +93,7 @@ function open(listBrowserSessions: Inputs['listBrowserSessions'] = async () => [
   const selected = ref<string[]>([])
   const isAvailable = ref<boolean>()
   const openUrl = vi.fn()
+  const showTab = vi.fn<Inputs['showTab']>()
   let tell = (_event: { reason: 'user'; instance: { kind: SurfaceKind } }) => {}
   function closeByUser() {
     const instance = shown.value!
@@ -98,8 +119,9 @@ function open(listBrowserSessions: Inputs['listBrowserSessions'] = async () => [
       },
       isAvailable: () => isAvailable.value,
       openUrl,
+      showTab,
       listBrowserSessions,
     }),
   )!
-  return { controls, shown, selected, isAvailable, openUrl, closeByUser }
+  return { controls, shown, selected, isAvailable, openUrl, showTab, closeByUser }
 }

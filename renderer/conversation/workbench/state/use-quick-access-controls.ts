@@ -3,7 +3,9 @@ import {
   type BrowserSessionTabs,
   createRecentWebsites,
   dedupeRecentWebsitesByLabel,
+  parseRecentWebsiteUrl,
   type RecentWebsite,
+  recentWebsiteId,
 } from '../../../workbench-surfaces/browsing/recent-websites.ts'
 import { getLogger } from '../../../shell/diagnostics/logger.ts'
 import { putAwaySurface } from '../../../workbench-surfaces/surfaces/put-away.ts'
@@ -27,8 +29,15 @@ export interface QuickAccessInputs {
   /** Whether the agent can use it on this device. Nobody knows at first. */
   isAvailable: (kind: OperatedCapability) => boolean | undefined
   openUrl: (url: string) => Promise<void>
+  /** Brings a tab of the browser to the front. */
+  showTab: (tab: OpenTab) => Promise<void>
   /** What the agent has open in the browser for a conversation. */
   listBrowserSessions: (conversationId: string) => Promise<readonly BrowserSessionTabs[]>
+}
+
+export interface OpenTab {
+  browserSessionId: string
+  tabId: string
 }
 
 /** Abilities of the product that the user gives to the agent, and takes back, beside the conversation. */
@@ -61,6 +70,21 @@ export function useConversationWorkbenchQuickAccessControls(inputs: QuickAccessI
     }
   }
 
+  /** The one that shows rather than any other of the site, and else the one that was seen there last. */
+  async function findOpenTab({ id, sessionKey, tabId: knownId }: RecentWebsite): Promise<OpenTab | undefined> {
+    const sessions = await inputs.listBrowserSessions(sessionKey)
+    const open = sessions.flatMap(({ browserSessionId, activeTabId, tabs }) =>
+      tabs.flatMap(({ tabId, url }) => {
+        const address = parseRecentWebsiteUrl(url)
+        const isOfSite = address && recentWebsiteId(sessionKey, address) === id
+        return isOfSite && browserSessionId && tabId
+          ? [{ browserSessionId, tabId, isActive: tabId === activeTabId }]
+          : []
+      }),
+    )
+    return open.find(({ isActive }) => isActive) ?? open.find(({ tabId }) => tabId === knownId) ?? open[0]
+  }
+
   // Whoever closes the browser takes it back, too.
   const stop = surfaces.runtime.subscribeEvents(({ reason, instance }) => {
     if (reason === 'user' && instance.kind === 'browser') capabilities.deselect('browser').catch(() => {})
@@ -91,8 +115,12 @@ export function useConversationWorkbenchQuickAccessControls(inputs: QuickAccessI
     }),
     removeSurface: ({ id }: RecentWebsite) => void websites.remove(id),
     /** The user shows the agent where to go on. */
-    async selectSurface({ url }: RecentWebsite): Promise<void> {
-      await openUrl(url)
+    async selectSurface(website: RecentWebsite): Promise<void> {
+      const tab = await findOpenTab(website).catch(() => undefined)
+      if (tab) {
+        await inputs.showTab(tab)
+        if (surfaces.active.value?.kind !== 'browser') await surfaces.openSurface('browser')
+      } else await openUrl(website.url)
       if (isAvailable('browser') !== false) await capabilities.select('browser')
     },
 
