@@ -83,6 +83,11 @@ test('whoever is removed, or whose service has lost everything, finds what they 
     [ann, 'ann@mail.test'],
   ] as const) {
     await reload(user)
+    await user.sees('Send sign-in code')
+    // Whether anybody was told that they have to depends on what noticed it first.
+    await user.page.evaluate(
+      `[...document.querySelectorAll('button')].find(({ innerText }) => innerText === 'Sign in again')?.click()`,
+    )
     await signInByCode(user, address)
   }
   await findsAgain()

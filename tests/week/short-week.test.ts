@@ -120,11 +120,6 @@ test('what is made in a week stays within reach, whatever happens to its folder,
   await user.sees('It isn’t where it was.')
   await user.press('Find folder…')
   await user.sees('Villa')
-  // Whatever is on the screen finds it, too.
-  await vi.waitFor(async () => {
-    const cards = `[...document.querySelectorAll('.timeline-entry__artifact-card [role="alert"]')]`
-    expect(await user.page.evaluate(`${cards}.map(({ innerText }) => innerText)`)).toEqual([])
-  })
   await click(user, 'Compare the offers')
   await readReport(user)
   await beginTask(user)

@@ -13,7 +13,7 @@ export interface DraftKeeper {
 
 export interface DraftKeeperOptions {
   state: SharedProjectViewState
-  shelf: Pick<DraftShelf, 'keep' | 'remove'>
+  shelf: Pick<DraftShelf, 'keep' | 'keepEdit' | 'remove'>
   owner: Pick<KeptDraft, 'id' | 'accountId' | 'projectId'>
   /** Whether the shelf has an earlier state of it. */
   isKept: boolean
@@ -23,11 +23,12 @@ export interface DraftKeeperOptions {
 export function keepDraft({ state, shelf, owner, ...options }: DraftKeeperOptions): DraftKeeper {
   let { isKept } = options
   let isWanted = false
-  let hasFailed = false
   let writing: Promise<void> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
+  /** What the shelf has. */
+  let last = isKept ? describe() : undefined
   /** The last contents of the files, by which new ones are told. */
-  let lastContents: ReadonlyMap<string, string> = new Map()
+  let lastKeys: ReadonlyMap<string, string> | undefined
 
   state.onFilesChanged = () => {
     isWanted = true
@@ -46,11 +47,9 @@ export function keepDraft({ state, shelf, owner, ...options }: DraftKeeperOption
       isWanted = false
       try {
         await write()
-        hasFailed = false
         state.keptAt.value = Date.now()
       } catch (error) {
         // The next change tries again. Whoever closes the window before is asked.
-        hasFailed = true
         state.keptAt.value = undefined
         getLogger('SharedDrafts').warn('A draft could not be kept', error)
       }
@@ -62,23 +61,44 @@ export function keepDraft({ state, shelf, owner, ...options }: DraftKeeperOption
     if (!files) {
       if (isKept) await shelf.remove(owner.id)
       isKept = false
+      last = undefined
       return
     }
-    const { record, contents, contentKeys } = files.draft.keep()
-    const { edit } = files
-    noteTimes(new Map([...contentKeys, ...(edit ? [[edit.path, edit.text] as const] : [])]))
-    await shelf.keep({ ...owner, record, edit, filePath: state.filePath, changedAt: state.changedAt }, contents)
-    isKept = true
+    const { draft, edit } = files
+    const present = describe()
+    const { filePath } = state
+    if (last?.draft !== draft || last.revision !== draft.revision || last.filePath !== filePath) {
+      const { record, contents, contentKeys } = draft.keep()
+      noteTimes(contentKeys)
+      await shelf.keep({ ...owner, record, filePath, changedAt: state.changedAt }, contents)
+      isKept = true
+    }
+    if (edit) state.changedAt = new Map([...state.changedAt, [edit.path, Date.now()]])
+    await shelf.keepEdit(owner.id, edit && { ...edit })
+    last = present
   }
 
-  function noteTimes(present: ReadonlyMap<string, string>): void {
-    const isSame = (path: string) => lastContents.size === 0 || lastContents.get(path) === present.get(path)
+  function describe() {
+    const { draft, edit } = state.unpublishedFiles ?? {}
+    return draft && { draft, revision: draft.revision, filePath: state.filePath, path: edit?.path, text: edit?.text }
+  }
+
+  /** Nobody has to be asked because of a change that changes nothing. */
+  function isBehind(): boolean {
+    const present = describe()
+    if (!present) return false
+    const { draft, revision, path, text } = present
+    return last?.draft !== draft || last.revision !== revision || last.path !== path || last.text !== text
+  }
+
+  function noteTimes(contentKeys: ReadonlyMap<string, string>): void {
+    const isSame = (path: string) => !lastKeys || lastKeys.get(path) === contentKeys.get(path)
     const known = state.changedAt
     state.changedAt = new Map(
-      Array.from(present.keys(), (path) => [path, (isSame(path) && known.get(path)) || Date.now()]),
+      Array.from(contentKeys.keys(), (path) => [path, (isSame(path) && known.get(path)) || Date.now()]),
     )
-    lastContents = present
+    lastKeys = contentKeys
   }
 
-  return { isBehind: () => isWanted || writing !== undefined || hasFailed, flush }
+  return { isBehind, flush }
 }

@@ -17,12 +17,17 @@ export interface KeptDraft {
   readonly accountId: string
   readonly projectId: string
   readonly record: DraftRecord
-  /** A text that isn't in the draft yet. */
-  readonly edit?: { readonly path: string; readonly before: string; readonly text: string }
   /** The file that was on the screen. */
   readonly filePath: string
   /** When each file got its text, in milliseconds since the epoch. */
   readonly changedAt: ReadonlyMap<string, number>
+}
+
+/** A text that isn't in the draft yet. It lies beside it: whoever types changes nothing else. */
+export interface KeptEdit {
+  readonly path: string
+  readonly before: string
+  readonly text: string
 }
 
 /** Keeps unpublished drafts on this computer, with all contents that only they have. */
@@ -32,8 +37,11 @@ export interface DraftShelf {
   drafts(accountId: string): Promise<KeptDraft[]>
   /** By the texts of their digests. */
   contents(draftId: string): Promise<ReadonlyMap<string, Blob>>
+  edit(draftId: string): Promise<KeptEdit | undefined>
   /** In place of what the draft was before. Contents that lie there already aren't read again. */
   keep(draft: KeptDraft, contents: ReadonlyMap<string, ContentSource>): Promise<void>
+  /** Of a draft that is kept already. */
+  keepEdit(draftId: string, edit: KeptEdit | undefined): Promise<void>
   remove(draftId: string): Promise<void>
 }
 
@@ -52,6 +60,7 @@ export function createDraftShelf(): DraftShelf {
         database.createObjectStore('projects', { keyPath: ['accountId', 'projectId'] })
         database.createObjectStore('drafts', { keyPath: 'id' }).createIndex('account', 'accountId')
         database.createObjectStore('contents')
+        database.createObjectStore('edits')
       },
       terminated: forget,
     }).catch((error: unknown) => {
@@ -77,6 +86,12 @@ export function createDraftShelf(): DraftShelf {
       return new Map(keys.map(([, digest], index) => [digest, blobs[index]!]))
     },
 
+    edit: async (draftId) => (await open()).get('edits', draftId),
+    async keepEdit(draftId, edit) {
+      const database = await open()
+      await (edit ? database.put('edits', edit, draftId) : database.delete('edits', draftId))
+    },
+
     async keep(draft, contents) {
       const database = await open()
       const known = new Set((await database.getAllKeys('contents', contentsOf(draft.id))).map(([, digest]) => digest))
@@ -93,9 +108,10 @@ export function createDraftShelf(): DraftShelf {
     },
 
     async remove(draftId) {
-      const transaction = (await open()).transaction(['drafts', 'contents'], 'readwrite')
+      const transaction = (await open()).transaction(['drafts', 'contents', 'edits'], 'readwrite')
       await Promise.all([
         transaction.objectStore('drafts').delete(draftId),
+        transaction.objectStore('edits').delete(draftId),
         transaction.objectStore('contents').delete(contentsOf(draftId)),
         transaction.done,
       ])
@@ -107,6 +123,7 @@ interface ShelfSchema extends DBSchema {
   projects: { key: [accountId: string, projectId: string]; value: KnownProject }
   drafts: { key: string; value: KeptDraft; indexes: { account: string } }
   contents: { key: [draftId: string, digest: string]; value: Blob }
+  edits: { key: string; value: KeptEdit }
 }
 
 function contentsOf(draftId: string): IDBKeyRange {

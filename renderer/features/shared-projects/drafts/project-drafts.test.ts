@@ -97,7 +97,7 @@ test('two windows keep a draft each, and what is published is gone', async () =>
   }
   const published = await one.open('novel')
   published.retainFiles(undefined)
-  await one.saved()
+  expect(await one.left()).toEqual([])
   one.close()
   other.close()
 

@@ -42,7 +42,7 @@ export function createProjectDrafts({ accountId, shelf, loadCodec, claim }: Proj
       return undefined
     })
     const id = kept ?? crypto.randomUUID()
-    if (!kept) await claim(id)
+    if (!kept) await claim(id).catch(() => false)
     keepers.push(keepDraft({ state, shelf, owner: { id, accountId: account, projectId }, isKept: kept !== undefined }))
     return state
   }
@@ -61,8 +61,8 @@ export function createProjectDrafts({ accountId, shelf, loadCodec, claim }: Proj
     return undefined
   }
 
-  async function takeUp(state: SharedProjectViewState, { id, record, edit, filePath, changedAt }: KeptDraft) {
-    const [codec, contents] = await Promise.all([loadCodec(), shelf.contents(id)])
+  async function takeUp(state: SharedProjectViewState, { id, record, filePath, changedAt }: KeptDraft) {
+    const [codec, contents, edit] = await Promise.all([loadCodec(), shelf.contents(id), shelf.edit(id)])
     const draft = FileDraft.fromRecord(codec, record, (digest) => {
       const content = contents.get(digest)
       return content && sourceOfBlob(content)
@@ -99,6 +99,7 @@ export function createProjectDrafts({ accountId, shelf, loadCodec, claim }: Proj
     async left() {
       const account = accountId()
       if (!account) return []
+      await Promise.all(keepers.map((keeper) => keeper.flush()))
       const [projects, drafts] = await Promise.all([known(), shelf.drafts(account)])
       const ids = new Set([...drafts.map(({ projectId }) => projectId), ...unsentProjects(account)])
       return projects.filter(({ projectId }) => ids.has(projectId))

@@ -41,6 +41,8 @@ export function useLeftDraft({ viewState, memberId, projectId, drafts = appDraft
   const changes = ref(0)
   const shown = shallowRef<ShownText>()
   const written = ref('')
+  /** When the message on the screen was written. */
+  const writtenAt = ref<number>()
   let openings = 0
 
   const isWriting = () => shown.value?.item.path !== undefined && (shown.value.text ?? '') !== written.value
@@ -67,6 +69,7 @@ export function useLeftDraft({ viewState, memberId, projectId, drafts = appDraft
     const opening = ++openings
     await settle()
     if (opening !== openings) return
+    changes.value++
     if (item.conversationId !== undefined) return show({ item, text: messageOf(item.conversationId) })
     const source = taken?.draft.file(item.path).source
     if (!source) return
@@ -79,6 +82,9 @@ export function useLeftDraft({ viewState, memberId, projectId, drafts = appDraft
   }
 
   function show(next: ShownText): void {
+    writtenAt.value = undefined
+    // Whoever comes back to the project finds it open there.
+    if (next.item.path !== undefined) viewState.filePath = next.item.path
     shown.value = next
     written.value = next.text ?? ''
   }
@@ -104,6 +110,7 @@ export function useLeftDraft({ viewState, memberId, projectId, drafts = appDraft
     const message = { text, attachments: [] }
     drafts.store.save(key, message)
     drafts.journal.record(key, message)
+    writtenAt.value = Date.now()
   }
 
   /** All of it, as files. */
@@ -139,12 +146,9 @@ export function useLeftDraft({ viewState, memberId, projectId, drafts = appDraft
     // Whoever is writing goes on there in the project.
     if (viewState.caret) viewState.selectTab(item?.path === undefined ? 'conversation' : 'files', true)
     if (viewState.caret && item?.conversationId) viewState.selectConversation(item.conversationId)
-    if (item?.path !== undefined) {
-      viewState.filePath = item.path
-      if (text !== undefined) {
-        const file = { path: item.path, isDraft: true, isFile: true, text }
-        viewState.shownFile = { shown: file, edited: written.value }
-      }
+    if (item?.path !== undefined && text !== undefined) {
+      const file = { path: item.path, isDraft: true, isFile: true, text }
+      viewState.shownFile = { shown: file, edited: written.value }
     }
     viewState.retainFiles(retained())
   })
@@ -159,8 +163,13 @@ export function useLeftDraft({ viewState, memberId, projectId, drafts = appDraft
         written.value = text
         const { conversationId } = shown.value?.item ?? {}
         if (conversationId !== undefined) writeMessage(conversationId, text)
-        else noteChange()
+        else viewState.onFilesChanged?.()
       },
+    }),
+    /** When the text on the screen was stored last. */
+    keptAt: computed(() => {
+      const { item } = shown.value ?? {}
+      return (item?.path === undefined ? writtenAt.value : viewState.keptAt.value) ?? item?.at
     }),
     open,
     leftFiles,

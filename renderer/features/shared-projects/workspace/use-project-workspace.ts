@@ -121,7 +121,6 @@ export function useProjectWorkspace({ port, viewState, hasReplicas, onSelected, 
     document.removeEventListener('visibilitychange', onVisibility)
     unsubscribe()
     catalogs++
-    isLoadingMore.value = false
   }
 
   function close(): void {

@@ -4,7 +4,7 @@ import { draftKeyOf } from '../../../../renderer/conversation/workbench/state/dr
 import ProjectPause from '../../../../renderer/features/shared-projects/connection/ProjectPause.vue'
 import { SharedProjectViewState } from '../../../../renderer/features/shared-projects/connection/shared-project-view-state.ts'
 import { sourceOf } from '../../../../renderer/features/shared-projects/hosted/files/workspace.fixture.ts'
-import { translate } from '../../../../renderer/shell/text/translate.ts'
+import { type MessageKey, translate } from '../../../../renderer/shell/text/translate.ts'
 import type { Scene } from '../../../kit-gallery/page/show-scenes.ts'
 import { STUDIOS } from '../sample-members.ts'
 import { SampleProject } from '../sample-workspace.ts'
@@ -12,6 +12,11 @@ import { SampleProject } from '../sample-workspace.ts'
 const TEXTS: Readonly<Record<string, string>> = {
   'Programme.md': '# Open studios at Rope Walk\n\nTwelve studios, two days, fresh coffee in the yard.\n',
   'Texts/Welcome.md': 'Come in, the door is open.\n',
+}
+const EXPLANATIONS: Readonly<Record<string, MessageKey>> = {
+  away: 'sharedProject.reconnectionPaused',
+  reconnecting: 'sharedProject.reconnecting',
+  over: 'sharedProject.serviceEnded',
 }
 const AT = new Date('2026-04-02T14:32').getTime()
 
@@ -39,7 +44,7 @@ export default {
         projectId: STUDIOS.id,
         name: STUDIOS.name,
         absence: isOver ? undefined : translate('sharedProject.ownerAway', { name: 'Olga Petrov' }),
-        explanation: translate(isOver ? 'sharedProject.serviceEnded' : 'sharedProject.reconnectionPaused'),
+        explanation: translate(EXPLANATIONS[state]!),
         isReconnecting: state === 'reconnecting',
         backLabel: translate('sharedProject.backHome'),
       }

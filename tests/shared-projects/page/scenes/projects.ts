@@ -5,6 +5,7 @@ import {
   type ProjectDirectoryEntry,
 } from '../../../../renderer/features/shared-projects/hosted/cloud/collaboration-service-client.ts'
 import { sampleDrafts } from '../../../../renderer/features/shared-projects/drafts/project-drafts.fixture.ts'
+import { connectionError } from '../../../../renderer/features/shared-projects/hosted/connection-error.ts'
 import { projectEntry } from '../../../../renderer/features/shared-projects/project-entry.fixture.ts'
 import SharedProjectsPage from '../../../../renderer/features/shared-projects/SharedProjectsPage.vue'
 import type { Scene } from '../../../kit-gallery/page/show-scenes.ts'
@@ -37,7 +38,7 @@ const ALONE = [...LOST, 'not-ready', 'over', 'joined']
 
 /** All projects, and what stands in place of one that can't be shown. */
 export default {
-  states: ['usual', 'own', 'empty', 'unavailable', 'signed-out', ...ALONE],
+  states: ['usual', 'failed', 'own', 'empty', 'unavailable', 'signed-out', ...ALONE],
   open(state) {
     const [project] = PROJECTS
     const port = new SampleProject().connect()
@@ -53,7 +54,10 @@ export default {
       metadata: play(state),
       initialTab: state === 'own' ? undefined : 'shared',
       prepareConnection: async () => {},
-      acquire: async () => (connections++ === 0 ? { port, release() {} } : new Promise<never>(() => {})),
+      async acquire() {
+        if (state === 'failed') throw connectionError('unavailable')
+        return connections++ === 0 ? { port, release() {} } : new Promise<never>(() => {})
+      },
       personalDirectory: {
         kind: 'local',
         list: async () => ({ items: FOLDERS, nextAfter: null }),
@@ -64,6 +68,7 @@ export default {
   },
   presses(state) {
     if (state === 'joined') return ['.project-head .member-mark']
+    if (state === 'failed') return ['section + section .project-card__open:enabled', '.project-card [role="alert"]']
     // That a connection is being mended is told after a moment.
     if (state === 'reconnecting') return ['.project-head .quillstead-state-mark--running']
     if (LOST.includes(state)) return ['.projects-page__actions']
