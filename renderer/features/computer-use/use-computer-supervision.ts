@@ -168,6 +168,8 @@ export function useComputerSupervision({ instance, runtime, stop }: SupervisionI
     chosenId,
     frame,
     missing: computed(() => (permissions.value ? missingComputerUsePermissions(permissions.value) : [])),
+    /** Not every system has settings for them. */
+    hasSettings: computed(() => permissions.value?.screenRecording.canPrompt === true),
     load,
     authorize,
     /** Where it fails there are none. */

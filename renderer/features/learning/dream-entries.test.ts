@@ -1,6 +1,6 @@
 import type { ManualDreamRequest } from '@quillstead/growth/growth-profile'
 import { expect, test } from 'vitest'
-import { addRequest, mergeDreams, mergeEntries } from './dream-entries.ts'
+import { addRequest, type DreamOutlook, mergeDreams, mergeEntries } from './dream-entries.ts'
 import type { DreamRecord } from './evolution-records.ts'
 import { summarizeGrowthActivity } from './growth-home-summary.ts'
 
@@ -27,6 +27,8 @@ function request(generation: number, hour: number): ManualDreamRequest {
   return { requestId: String(generation), generation, profileRevision: 1, ...times }
 }
 
+const NOTHING: DreamOutlook = { pendingSourceRunCount: 0n, lastDreamJobCreatedAt: null }
+
 test('dreams stand in place of the requests that they answer', () => {
   const records = [
     dream('late', 9, { manualRequestGeneration: 3, proposalIds: [] }),
@@ -35,7 +37,7 @@ test('dreams stand in place of the requests that they answer', () => {
     dream('unlisted', 1, { manualRequestGeneration: 1 }),
   ]
   const requests = [request(5, 11), request(4, 4), request(3, 6), request(2, 5)]
-  const entries = mergeDreams(records, requests, at(12))
+  const entries = mergeDreams(records, requests, at(12), NOTHING)
   expect(entries.map(({ id, result }) => [id, result])).toEqual([
     ['manual-dream:5', 'waiting-for-evidence'],
     ['own', 'retrying'],
@@ -46,11 +48,22 @@ test('dreams stand in place of the requests that they answer', () => {
 })
 
 test('what has come of a request isn’t hidden by the request', () => {
-  const waiting = mergeDreams([], [request(1, 1)], at(2))
-  const found = mergeDreams([dream('a', 2, { manualRequestGeneration: 1 })], [request(1, 1)], at(2))
+  const waiting = mergeDreams([], [request(1, 1)], at(2), NOTHING)
+  const found = mergeDreams([dream('a', 2, { manualRequestGeneration: 1 })], [request(1, 1)], at(2), NOTHING)
   expect(mergeEntries(waiting, found)).toEqual(found)
   expect(mergeEntries(found, waiting)).toEqual(found)
-  expect(addRequest(found, request(2, 3)).map(({ id }) => id)).toEqual(['manual-dream:2', 'manual-dream:1'])
+  expect(addRequest(found, request(2, 3), NOTHING).map(({ id }) => id)).toEqual(['manual-dream:2', 'manual-dream:1'])
+})
+
+test.each([
+  [0n, at(2), 'waiting-for-evidence', null],
+  [29n, at(2), 'waiting-for-its-time', new Date(Date.parse(at(2)) + 30 * 60_000).toISOString()],
+  [29n, at(1), 'waiting-for-a-pause', null],
+  [29n, null, 'waiting-for-a-pause', null],
+])('with %s tasks and the last dream at %s a request is %s', (pendingSourceRunCount, last, result, nextActionAt) => {
+  const outlook = { pendingSourceRunCount, lastDreamJobCreatedAt: last }
+  expect(mergeDreams([], [request(1, 2)], at(2), outlook)).toMatchObject([{ result, nextActionAt }])
+  expect(addRequest([], request(1, 2), outlook)).toMatchObject([{ result, nextActionAt }])
 })
 
 test('two weeks of help are compared only if no hour is missing', () => {

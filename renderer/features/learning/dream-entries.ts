@@ -1,3 +1,4 @@
+import { type DreamScheduleInspection, MIN_DREAM_SPACING_MINUTES } from '@quillstead/growth/dream-schedule'
 import type { ManualDreamRequest } from '@quillstead/growth/growth-profile'
 import type { DreamRecord } from './evolution-records.ts'
 import { timeOf } from './growth-times.ts'
@@ -24,14 +25,22 @@ export type DreamResult =
   | 'failed'
   | 'paused'
   | 'waiting-for-evidence'
+  /** The last dream was less than half an hour ago. */
+  | 'waiting-for-its-time'
+  /** Until the agent has no other work. */
+  | 'waiting-for-a-pause'
   | 'expired'
   | 'superseded'
+
+/** What the device knows about when it may dream. */
+export type DreamOutlook = Pick<DreamScheduleInspection, 'pendingSourceRunCount' | 'lastDreamJobCreatedAt'>
 
 /** Dreams that answer a request stand in its place. Of a request that a later one has overtaken nothing is shown. */
 export function mergeDreams(
   records: readonly DreamRecord[],
   requests: readonly ManualDreamRequest[],
   observedAt: string,
+  outlook: DreamOutlook,
 ): DreamEntry[] {
   const generations = new Set(requests.map(({ generation }) => generation))
   const answers = new Map<number, DreamRecord>()
@@ -58,7 +67,7 @@ export function mergeDreams(
     }
     if (generation < highestAnswered && !answered.has(generation)) return []
     const hasExpired = timeOf(expiresAt, 'manual Dream expiresAt') <= now
-    return [placeholder(request, hasExpired)]
+    return [hasExpired ? placeholder(request, 'expired') : waitingEntry(request, outlook, now)]
   })
   return newestFirst([...requested, ...ordinary])
 }
@@ -73,8 +82,12 @@ export function mergeEntries(old: readonly DreamEntry[], news: readonly DreamEnt
   return newestFirst([...entries.values()])
 }
 
-export function addRequest(entries: readonly DreamEntry[], request: ManualDreamRequest): DreamEntry[] {
-  const entry = placeholder(request, false)
+export function addRequest(
+  entries: readonly DreamEntry[],
+  request: ManualDreamRequest,
+  outlook: DreamOutlook,
+): DreamEntry[] {
+  const entry = waitingEntry(request, outlook, timeOf(request.requestedAt, 'manual Dream requestedAt'))
   return newestFirst([entry, ...entries.filter(({ id }) => id !== entry.id)])
 }
 
@@ -98,11 +111,31 @@ function resultOf({ state, health, proposalIds }: DreamRecord): DreamResult {
   }
 }
 
-function placeholder({ requestId, requestedAt }: ManualDreamRequest, hasExpired: boolean): DreamEntry {
+/** A request never begins before the last dream is half an hour old, nor without anything to dream of. */
+function waitingEntry(request: ManualDreamRequest, outlook: DreamOutlook, now: number): DreamEntry {
+  const { pendingSourceRunCount, lastDreamJobCreatedAt: last } = outlook
+  if (pendingSourceRunCount === 0n) return placeholder(request, 'waiting-for-evidence')
+  const earliest = last === null ? now : timeOf(last, 'last Dream Job createdAt') + MIN_DREAM_SPACING_MINUTES * 60_000
+  if (earliest <= now) return placeholder(request, 'waiting-for-a-pause')
+  return { ...placeholder(request, 'waiting-for-its-time'), nextActionAt: new Date(earliest).toISOString() }
+}
+
+const WAITING: ReadonlySet<DreamResult> = new Set([
+  'waiting-for-evidence',
+  'waiting-for-its-time',
+  'waiting-for-a-pause',
+])
+
+export function isWaiting({ result }: DreamEntry): boolean {
+  return WAITING.has(result)
+}
+
+function placeholder({ requestId, requestedAt }: ManualDreamRequest, result: DreamResult): DreamEntry {
+  const isHealthy = result === 'waiting-for-its-time' || result === 'waiting-for-a-pause'
   return {
     id: entryIdOf(requestId),
-    result: hasExpired ? 'expired' : 'waiting-for-evidence',
-    health: hasExpired ? 'needs-attention' : 'waiting',
+    result,
+    health: isHealthy ? 'healthy' : result === 'expired' ? 'needs-attention' : 'waiting',
     retryCount: 0,
     sourceCount: 0,
     findingCount: 0,
@@ -112,8 +145,8 @@ function placeholder({ requestId, requestedAt }: ManualDreamRequest, hasExpired:
   }
 }
 
-function isPlaceholder({ result }: DreamEntry): boolean {
-  return result === 'waiting-for-evidence' || result === 'expired' || result === 'superseded'
+function isPlaceholder(entry: DreamEntry): boolean {
+  return isWaiting(entry) || entry.result === 'expired' || entry.result === 'superseded'
 }
 
 function entryIdOf(requestId: string): string {

@@ -97,7 +97,7 @@ export async function loadGrowthView(port: GrowthPort): Promise<GrowthView> {
     },
     pendingExperiences: proposals.map(pendingCard),
     masteredExperiences,
-    dreams: mergeDreams(dreamRecords, requests, observedAt),
+    dreams: mergeDreams(dreamRecords, requests, observedAt, inspection.dreamSchedule),
     dreamRecordInspections: dreamRecords,
     dreamSchedule: deriveDreamSchedule(observedAt, inspection.dreamSchedule, dreamRecords, growthProfile),
     dreamScheduleInspection: inspection.dreamSchedule,
@@ -116,7 +116,7 @@ export async function loadDreamStatus(port: GrowthPort, agentId: string): Promis
   return {
     agentId,
     observedAt,
-    dreams: mergeDreams(dreamRecords, requests, observedAt),
+    dreams: mergeDreams(dreamRecords, requests, observedAt, dreamSchedule),
     dreamRecordInspections: dreamRecords,
     scheduleInspection: dreamSchedule,
   }
@@ -145,7 +145,7 @@ export async function loadMoreDreamHistory(port: GrowthPort, view: GrowthView): 
   return {
     ...view,
     observedAt,
-    dreams: mergeEntries(view.dreams, mergeDreams(dreamRecords, requests, observedAt)),
+    dreams: mergeEntries(view.dreams, mergeDreams(dreamRecords, requests, observedAt, dreamSchedule)),
     // The latest dreams tell how it goes on, and not those of this page.
     dreamSchedule: deriveDreamSchedule(observedAt, dreamSchedule, view.dreamRecordInspections, view.growthProfile),
     dreamScheduleInspection: dreamSchedule,
@@ -154,7 +154,11 @@ export async function loadMoreDreamHistory(port: GrowthPort, view: GrowthView): 
 }
 
 export function addManualDreamRequest(view: GrowthView, request: ManualDreamRequest): GrowthView {
-  return { ...view, observedAt: request.requestedAt, dreams: addRequest(view.dreams, request) }
+  return {
+    ...view,
+    observedAt: request.requestedAt,
+    dreams: addRequest(view.dreams, request, view.dreamScheduleInspection),
+  }
 }
 
 export function applyGrowthProfile(view: GrowthView, growthProfile: GrowthProfile): GrowthView {

@@ -1,7 +1,7 @@
 import type { GrowthProfile, ManualDreamRequest } from '@quillstead/growth/growth-profile'
 import { onBeforeUnmount, onMounted, ref, shallowRef } from 'vue'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
-import { type DreamEntry, mergeEntries } from './dream-entries.ts'
+import { type DreamEntry, isWaiting, mergeEntries } from './dream-entries.ts'
 import type { ExperienceCard } from './experience-cards.ts'
 import { createExperienceDecisions, type ExperienceDecision } from './experience-decisions.ts'
 import type { GrowthPort } from './growth-port.ts'
@@ -202,7 +202,7 @@ function isWorking({ result }: DreamEntry): boolean {
 }
 
 function isActive(dream: DreamEntry): boolean {
-  return isWorking(dream) || dream.result === 'waiting-for-evidence'
+  return isWorking(dream) || isWaiting(dream)
 }
 
 function pollDelay(dreams: readonly DreamEntry[]): number | undefined {

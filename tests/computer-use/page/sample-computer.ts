@@ -15,7 +15,7 @@ const SCREEN = `<svg xmlns="http://www.w3.org/2000/svg" width="1600" height="100
 
 /** What a shell with one screen and two windows answers. */
 export function computerAnswers(state: PanelState, isChinese: boolean): Record<string, () => unknown> {
-  const granted = { state: 'granted' }
+  const granted = { state: 'granted', canPrompt: true }
   const window = (windowId: string, appName: string, windowTitle: string) => {
     return { kind: 'window', targetId: `window:${windowId}`, windowId, appName, windowTitle }
   }
@@ -23,7 +23,7 @@ export function computerAnswers(state: PanelState, isChinese: boolean): Record<s
   return {
     computer_use_get_permissions_status: () => ({
       screenRecording: granted,
-      accessibility: state === 'permission' ? { state: 'denied' } : granted,
+      accessibility: state === 'permission' ? { state: 'denied', canPrompt: true } : granted,
     }),
     computer_use_list_targets: () => ({
       displays: [{ ...display, name: isChinese ? '内建显示器' : 'Built-in display' }],

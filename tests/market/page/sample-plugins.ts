@@ -76,8 +76,8 @@ export function playPlugins(state: string): SkillMarketRuntime {
       ...playCanvasWriter(state),
       systemPermissions: {
         read: async () => ({
-          screenRecording: { state: isDenied ? 'denied' : 'granted' },
-          accessibility: { state: 'granted' },
+          screenRecording: { state: isDenied ? 'denied' : 'granted', canPrompt: true },
+          accessibility: { state: 'granted', canPrompt: true },
         }),
         request: () => never(),
         open: async () => {},

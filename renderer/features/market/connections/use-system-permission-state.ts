@@ -24,10 +24,12 @@ export function useSystemPermissionState({ selected, client, refreshProviderStat
     () => port !== undefined && (selected.value?.permissions.some(({ settingsTarget }) => settingsTarget) ?? false),
   )
 
+  function permissionOf(kind: SystemPermissionKind | undefined) {
+    return kind === 'screen_recording' ? snapshot.value?.screenRecording : kind && snapshot.value?.accessibility
+  }
+
   function permissionState(kind: SystemPermissionKind | undefined) {
-    const { screenRecording, accessibility } = snapshot.value ?? {}
-    const states = { screen_recording: screenRecording?.state, accessibility: accessibility?.state }
-    return (kind && states[kind]) ?? 'unknown'
+    return permissionOf(kind)?.state ?? 'unknown'
   }
 
   function permissionStateLabel(kind: SystemPermissionKind | undefined): string {
@@ -89,6 +91,7 @@ export function useSystemPermissionState({ selected, client, refreshProviderStat
   return {
     hasSystemPermissions,
     permissionLoading,
+    hasPermissionSettings: (kind: SystemPermissionKind) => permissionOf(kind)?.canPrompt === true,
     permissionState,
     permissionStateLabel,
     refreshSystemPermissions,

@@ -173,8 +173,14 @@ export interface SystemPermissionsPort {
 export type SystemPermissionKind = 'screen_recording' | 'accessibility'
 
 export interface SystemPermissions {
-  readonly screenRecording: { readonly state: 'granted' | 'denied' | 'unknown' }
-  readonly accessibility: { readonly state: 'granted' | 'denied' | 'unknown' }
+  readonly screenRecording: SystemPermission
+  readonly accessibility: SystemPermission
+}
+
+export interface SystemPermission {
+  readonly state: 'granted' | 'denied' | 'unknown'
+  /** Whether the system has settings for it. */
+  readonly canPrompt: boolean
 }
 
 /** How a market that is part of something else differs from the page of its own. */
