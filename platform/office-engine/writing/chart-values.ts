@@ -19,9 +19,14 @@ export type ChangeWorkbook = (
 
 /**
  * Changes what a chart shows, and leaves how it looks as somebody may have made it. Answers the cells of its workbook that
- * change as well; nothing when the chart has to be written anew.
+ * change as well; nothing when the chart has to be written anew. Some programs leave charts without a workbook.
  */
-export function changeValues(part: XmlElement, before: Chart, after: Chart): ChartCell[] | undefined {
+export function changeValues(
+  part: XmlElement,
+  before: Chart,
+  after: Chart,
+  hasWorkbook: boolean,
+): ChartCell[] | undefined {
   const isSameKind = before.type === after.type && (after.unit === undefined || after.unit === before.unit)
   const isSameSize =
     before.series.length === after.series.length && before.categories.length === after.categories.length
@@ -36,12 +41,12 @@ export function changeValues(part: XmlElement, before: Chart, after: Chart): Cha
       ...changed(old.values, values).map((change) => ({ holder: numbers, ...change })),
     ]
   })
-  const places = changes.map(({ holder, index, value }) => placeIn(holder, index, value))
+  const places = changes.map(({ holder, index, value }) => placeIn(holder, index, value, hasWorkbook))
   if (places.some((place) => place === undefined)) return undefined
-  return changes.map(({ value }, index) => {
-    const { cache, point, cell } = places[index]!
-    writePoint(cache, point, value)
-    return { ...cell, value }
+  return changes.flatMap(({ index, value }, change) => {
+    const { cache, cell } = places[change]!
+    writePoint(cache, index, value)
+    return cell ? [{ ...cell, value }] : []
   })
 }
 
@@ -65,19 +70,26 @@ function changed<Value>(before: readonly Value[], after: readonly Value[]): { in
 }
 
 /** Where a value is kept: in the chart itself, and in a cell of its workbook. */
-function placeIn(holder: XmlElement | undefined, index: number, value: ChartCell['value']) {
+function placeIn(
+  holder: XmlElement | undefined,
+  index: number,
+  value: ChartCell['value'],
+  hasWorkbook: boolean,
+): { cache: XmlElement; cell?: Pick<ChartCell, 'sheet' | 'place'> } | undefined {
   const reference = childOf(holder, 'numRef') ?? childOf(holder, 'strRef')
   const cache = childOf(reference, 'numCache') ?? childOf(reference, 'strCache')
-  const area = reference && areaOf(reference)
   // Days among the names are numbers with a format.
-  if (!cache || !area || (cache.name === 'numCache' && typeof value === 'string')) return undefined
+  if (!reference || !cache || (cache.name === 'numCache' && typeof value === 'string')) return undefined
+  if (!hasWorkbook) return { cache }
+  const area = areaOf(reference)
+  if (!area) return undefined
   const { first, last, sheet } = area
   const [rows, columns] = [last.row - first.row + 1, last.column - first.column + 1]
   const count = Number(childOf(cache, 'ptCount')?.attributes.val)
   // Hidden cells have no place in the chart.
   if (Math.min(rows, columns) !== 1 || Math.max(rows, columns) !== count) return undefined
   const place = columns === 1 ? { ...first, row: first.row + index } : { ...first, column: first.column + index }
-  return { cache, point: index, cell: { sheet, place } }
+  return { cache, cell: { sheet, place } }
 }
 
 function areaOf(reference: XmlElement): ReadArea | undefined {

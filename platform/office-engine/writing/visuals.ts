@@ -91,10 +91,11 @@ function changeChart(given: Chart, shape: XmlElement, { parts, path, origins, ch
   const part = parseXml(content)
   const data = readChart(part, origins.colourOf)
   const before = data && chartFrom(data)
-  const cells = before && changeValues(part, before, checkedChart(given))
+  const hasWorkbook = workbookOf(parts, place) !== undefined
+  const cells = before && changeValues(part, before, checkedChart(given), hasWorkbook)
   if (!cells) return false
   parts.write(place, part)
-  changedCharts.set(place, [...(changedCharts.get(place) ?? []), ...cells])
+  if (hasWorkbook) changedCharts.set(place, [...(changedCharts.get(place) ?? []), ...cells])
   return true
 }
 

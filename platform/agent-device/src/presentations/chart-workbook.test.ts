@@ -59,6 +59,24 @@ test.each([
   expect(text).toContain('104')
 })
 
+test('a chart without a workbook, as some programs leave it, keeps its look as well', async () => {
+  const parts = openEditableParts(await ownDeck())
+  const [place, part] = [...parts.parts].find(([path]) => CHART.test(path))!
+  const former = Buffer.from(part)
+    .toString()
+    .replace(/<c:externalData.*?<\/c:externalData>/s, '')
+  parts.write(place, Buffer.from(former.replace(/<c:f>[^<]*/g, '<c:f>categories')))
+  for (const id of parts.targets(place).keys()) parts.forget(place, id)
+  const deck = openEditableDeck(parts.save(), { template: template(), changeWorkbook: changeChartWorkbook })
+  const [bread, ...others] = chart.series
+  deck.set(deck.pages().at(-1)!.id, { chart: { ...chart, series: [{ ...bread!, values: [52, 64] }, ...others] } })
+  await deck.calculate()
+  const after = Buffer.from(partIn(deck.save(), CHART)).toString()
+  expect(after.replace(/<c:f>[^<]*/g, '')).toBe(
+    former.replace('<c:v>61</c:v>', '<c:v>64</c:v>').replace(/<c:f>[^<]*/g, ''),
+  )
+})
+
 test('a number in place of a sum replaces its formula', async () => {
   const deck = openEditableDeck(await ownDeck(), { changeWorkbook: changeChartWorkbook })
   const [bread, cakes, both] = chart.series

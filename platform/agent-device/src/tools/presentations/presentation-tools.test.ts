@@ -4,9 +4,11 @@ import path from 'node:path'
 import { decodeRuntimeOfficePresentationManifest } from '@quillstead/artifact-contract/native-presentation-manifest'
 import { deck, textBox } from '@quillstead/office-engine/deck/deck.fixture'
 import { openEditableDeck } from '@quillstead/office-engine/writing/editable-deck'
+import { openEditableParts } from '@quillstead/office-package/editable-parts'
 import { call } from '@quillstead/test-model-provider/turns'
 import { imageSize } from 'image-size'
 import { afterEach, expect, test } from 'vitest'
+import { sheetText } from '../../attachments/sheet-text.ts'
 import { openTestAgent, routeTo, type TestAgent } from '../../loop/agent-loop.fixture.ts'
 import { createTemplateFiles, shippedPresentations } from '../../presentations/template-files.ts'
 import type { AuthorAnswer } from './author-answers.ts'
@@ -173,6 +175,25 @@ test('what people save while the agent asks them is not lost when it delivers', 
   expect(openEditableDeck(second!).pages()).toMatchObject([{ title: 'Our first year' }, { text: '- Two of three' }])
   expect(others).toEqual([])
   expect(await readdir(path.join(agent.workspace, '../state/drafts'))).toEqual([])
+})
+
+test('a number that the agent changes in a chart reaches its workbook', async () => {
+  const chart = (value: number) => ({
+    type: 'column',
+    categories: ['Q1', 'Q2'],
+    series: [{ name: 'Bread', values: [52, value] }],
+  })
+  const page = { layout: 'chart', title: 'Bread sells', text: 'More each time', chart: chart(61) }
+  const change = { action: 'set', page_id: '1', page: { chart: chart(64) } }
+  const turns = [
+    [author('begin', { operations: [{ page }] }), author('edit', { operations: [change] }), author('publish')],
+  ]
+  agent = await openTestAgent({ turns: [...turns, ['There it is.']], presentations: UNSEEN })
+  await agent.ask('Make slides')
+  const [file] = await published(agent)
+  const workbook = [...openEditableParts(file!).parts].find(([name]) => name.endsWith('.xlsx'))![1]
+  expect(sheetText(workbook).text).toContain('Q2\t64')
+  expect(openEditableDeck(file!).pages()[0]!.chart!.series[0]!.values).toEqual([52, 64])
 })
 
 test('the template that a message names is told, and presentations look like it', async () => {
