@@ -6,6 +6,7 @@ test('a message from a messenger is taken out of its wrapping', () => {
   const decode = (message: unknown) => decodeChannelIngressText(mediaType, JSON.stringify(message))
   expect(decode({ text: ' hi ', provider: 'wetalk' })).toEqual({ text: ' hi ', channelProvider: 'wetalk' })
   expect(decode({ text: 'hi', provider: ' ' })).toEqual({ text: 'hi', channelProvider: 'channel.we.talk' })
+  expect(decode({ text: 'hi', sender: ' Ada\nLi ' })).toMatchObject({ channelSender: 'Ada Li' })
   for (const message of [{ text: ' ' }, ['hi'], 'hi']) expect(decode(message)).toBeUndefined()
   expect(decodeChannelIngressText('text/plain', '{"text":"hi"}')).toBeUndefined()
   expect(decodeChannelIngressText(mediaType, 'hi')).toBeUndefined()

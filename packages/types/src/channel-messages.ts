@@ -24,12 +24,17 @@ export function isChannelMediaType(mediaType: string): boolean {
 export function decodeChannelIngressText(
   mediaType: string,
   text: string,
-): { text: string; channelProvider: string } | undefined {
+): { text: string; channelProvider: string; channelSender?: string } | undefined {
   const channel = CHANNEL_MEDIA_TYPE.exec(mediaType.toLowerCase())?.[1]
   const message = channel === undefined ? undefined : parseJson(text)
   if (!isJsonObject(message) || typeof message.text !== 'string' || message.text.trim() === '') return undefined
   const provider = typeof message.provider === 'string' ? message.provider : ''
-  return { text: message.text, channelProvider: provider.trim() ? provider : `channel.${channel}` }
+  const sender = typeof message.sender === 'string' ? message.sender.replace(/\s+/g, ' ').trim() : ''
+  return {
+    text: message.text,
+    channelProvider: provider.trim() ? provider : `channel.${channel}`,
+    ...(sender && { channelSender: sender }),
+  }
 }
 
 const CHANNEL_MEDIA_TYPE = /^application\/vnd\.(?:quillstead|tavel)\.channel\.([a-z0-9._-]+)-ingress\+json$/

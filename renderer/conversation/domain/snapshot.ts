@@ -364,6 +364,8 @@ export interface InterSessionOrigin {
 
 export interface SourceChannel {
   readonly provider: string
+  /** Who has written there: several people may write in one conversation. */
+  readonly sender?: string
 }
 
 export type SyncStatus = 'idle' | 'syncing' | 'live' | 'offline' | 'recovering' | 'failed'

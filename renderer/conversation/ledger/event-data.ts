@@ -41,7 +41,10 @@ export function textsOf(value: unknown): string[] {
 }
 
 /** What the content of a user's message says. Of attachments without a word it is a blank, which nobody has written. */
-export function userWordsOf({ media_type }: ContentRef, content: string): { text: string; channelProvider?: string } {
+export function userWordsOf(
+  { media_type }: ContentRef,
+  content: string,
+): { text: string; channelProvider?: string; channelSender?: string } {
   return decodeChannelIngressText(media_type, content) ?? { text: content.trim() && content }
 }
 

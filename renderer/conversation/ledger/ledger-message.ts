@@ -36,6 +36,8 @@ export interface LedgerMessageData extends ChatMessageData {
   project_task_target?: ProjectTaskTarget
   /** The messenger through which the user has written. */
   channel_provider?: string
+  /** The name that they have there. */
+  channel_sender?: string
   /** Why the answer is incomplete. */
   partial_reason?: string
   runtime_error?: RuntimeFailureDisplay['details']

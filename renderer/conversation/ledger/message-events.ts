@@ -117,7 +117,7 @@ async function showUserMessage(
   const reference = contentRefOf(data.content_ref)
   if (!messageId || !reference) return {}
   const raw = await projector.contentReader.readTextContent(reference, signal)
-  const { text, channelProvider } = userWordsOf(reference, raw)
+  const { text, channelProvider, channelSender } = userWordsOf(reference, raw)
   const absent = isNew ? null : undefined
   const messageIndex = projector.upsertUserMessage({
     messageId,
@@ -125,6 +125,7 @@ async function showUserMessage(
     attachmentRefs: attachmentRefsOf(data.attachment_refs),
     record,
     channelProvider,
+    channelSender,
     requestedSkillRefs: isNew || data.requested_skill_refs ? textsOf(data.requested_skill_refs) : undefined,
     presentationTemplate: parsePresentationTemplateRef(data.presentation_template) ?? absent,
     projectTaskTarget: projectTaskTargetFromEvent(data.project_task_target) ?? absent,

@@ -56,13 +56,14 @@ export function applyRunParticipant({ runs }: IndexedMessages, message: LedgerMe
 }
 
 export function upsertUserMessage(state: IndexedMessages, update: UserMessageUpdate): number {
-  const { messageId, text, attachmentRefs, record, channelProvider } = update
+  const { messageId, text, attachmentRefs, record, channelProvider, channelSender } = update
   const data: LedgerMessageData = {
     ledger_record_id: record.record_id,
     ledger_conversation_seq: record.conversation_seq,
     participant_id: record.participant_id,
     attachment_refs: attachmentRefs,
     ...(channelProvider && { channel_provider: channelProvider }),
+    ...(channelSender && { channel_sender: channelSender }),
     ...(update.requestedSkillRefs && { requested_skill_refs: update.requestedSkillRefs }),
     ...(update.presentationTemplate !== undefined && {
       presentation_template: update.presentationTemplate ?? undefined,

@@ -102,7 +102,9 @@ export function projectMessageTimelineItems(context: MessageTimelineContext): vo
       projectTaskTarget: data.project_task_target,
       presentationTemplate: data.presentation_template,
       requestedSkillRefs: data.requested_skill_refs?.length ? data.requested_skill_refs : undefined,
-      sourceChannel: data.channel_provider ? { provider: data.channel_provider } : undefined,
+      sourceChannel: data.channel_provider
+        ? { provider: data.channel_provider, ...(data.channel_sender && { sender: data.channel_sender }) }
+        : undefined,
     }),
     interSessionOrigin: ingress && {
       mailboxMessageId: ingress.mailbox_message_id,

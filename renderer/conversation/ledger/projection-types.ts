@@ -135,6 +135,7 @@ export interface UserMessageUpdate {
   attachmentRefs: AttachmentRef[]
   record: ProductLedgerRecord
   channelProvider?: string
+  channelSender?: string
   /** Of these three, what is absent stays as it was, and null takes it away. */
   requestedSkillRefs?: string[]
   presentationTemplate?: PresentationTemplateRef | null

@@ -150,7 +150,7 @@ async function installMessage(
 ): Promise<void> {
   const { message_id, role, content_ref, source_run_id, committed_at, attachment_refs } = stored
   const raw = await readText(state, content_ref, signal)
-  const { text, channelProvider } = role === 'user' ? userWordsOf(content_ref, raw) : { text: raw }
+  const { text, channelProvider, channelSender } = role === 'user' ? userWordsOf(content_ref, raw) : { text: raw }
   const message = newMessage(MESSAGE_TYPES[role], message_id, committed_at, {
     message_id,
     participant_id: stored.participant_id,
@@ -161,6 +161,7 @@ async function installMessage(
     project_task_target: stored.project_task_target,
     presentation_template: stored.presentation_template,
     ...(channelProvider && { channel_provider: channelProvider }),
+    ...(channelSender && { channel_sender: channelSender }),
     ...(stored.partial_reason && { partial_reason: stored.partial_reason }),
   })
   message.content = text
