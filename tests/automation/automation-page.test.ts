@@ -38,6 +38,10 @@ test.each(['lang=en', 'lang=zh'])(
     await page.keyboard.press('Escape')
     // Anywhere on the row.
     await look('.automation-row', '[role="dialog"]')
+    // One whose conversation was archived asks for another.
+    await page.locator('.automation-row').nth(1).click()
+    await page.locator('.automation-dialog [role="alert"]').waitFor()
+    found.push(...(await faults(page, '[role="dialog"]')))
     expect(found).toEqual([])
     await page.close()
   },

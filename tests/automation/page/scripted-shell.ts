@@ -20,7 +20,7 @@ const every = (hours: number) => ({
 })
 const once = { case: 'onceAtUnixMs', value: BigInt(NOW + 3 * 86_400_000) }
 
-/** Name, folder, schedule, status of the last run, hours since it. */
+/** Name, folder, schedule, status of the last run, hours since it. The second writes to an archived conversation. */
 const TASKS: [string, keyof typeof FOLDERS, object, number | undefined, number][] = [
   ['Sort the morning post', 'Studio', cron('30 7 * * *'), 4, 7],
   ['Remind Jonas and Selma about the open studio', 'Studio', once, undefined, 0],
@@ -32,6 +32,7 @@ const TASKS: [string, keyof typeof FOLDERS, object, number | undefined, number][
   ['Prices for reclaimed floorboards', 'Harbour Street', every(24), 4, 572],
 ]
 
+const ARCHIVED = idOf(99)
 /** The fourth task has a question. */
 const WAITING = catalogRow(3, { title: 'Frost warning', actions: ['user_input'] })
 
@@ -61,7 +62,7 @@ const goals = TASKS.map(([name, folder, schedule, status, hoursAgo], index) => {
     execution: {
       requestedModelClass: 'chat.balanced',
       workspaceId: FOLDERS[folder],
-      sessionTarget: 2,
+      ...(index === 1 ? { sessionTarget: 1, conversationId: ARCHIVED } : { sessionTarget: 2 }),
       approvalPolicy: index === 0 ? 3 : 1,
     },
     concurrencyPolicy: 1,
@@ -82,20 +83,21 @@ const goals = TASKS.map(([name, folder, schedule, status, hoursAgo], index) => {
 
 /** Gives the page a shell on Mara's computer. */
 export function playShell(state: string): void {
-  const answers: Partial<Record<string, () => unknown>> = {
+  const answers: Partial<Record<string, (payload: { options?: { conversation_id?: string } }) => unknown>> = {
     quillstead_workspace_list: () => workspaces,
     quillstead_workspace_default: () => workspaces[2],
     agent_runtime_device_start: () => READY,
     agent_runtime_device_status: () => READY,
     agent_runtime_product_readiness: () => ({ ready: true, identity: null }),
-    agent_runtime_product_list_conversation_catalog_v2: () => catalogPage(1, [WAITING]),
+    agent_runtime_product_list_conversation_catalog_v2: ({ options }) =>
+      catalogPage(1, options?.conversation_id === ARCHIVED ? [] : [WAITING]),
     agent_runtime_automation_list() {
       if (state === 'failing') throw new Error('The agent isn’t there.')
       return { goals: state === 'empty' ? [] : goals }
     },
   }
   const bridge: Partial<DesktopBridge> = {
-    invokeResult: async (command) => answers[command]?.() ?? null,
+    invokeResult: async (command, payload) => answers[command]?.(payload ?? {}) ?? null,
     on: () => () => {},
   }
   Object.assign(window, { __QUILLSTEAD_DESKTOP__: bridge })
