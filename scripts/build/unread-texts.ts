@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Plugin } from 'vite'
+import { inAscii } from './ascii-code.ts'
 
 /** Leaves each file of a catalog unread until one of its texts is shown: the first screen needs a few among thousands. */
 export function unreadTexts(root: string): Plugin {
@@ -16,7 +17,8 @@ export function unreadTexts(root: string): Plugin {
     },
     async load(id) {
       if (!id.endsWith(SUFFIX)) return null
-      const json = JSON.stringify(JSON.parse(await readFile(id.slice(0, -SUFFIX.length), 'utf8')))
+      const texts: unknown = JSON.parse(await readFile(id.slice(0, -SUFFIX.length), 'utf8'))
+      const json = inAscii(JSON.stringify(texts))
       // A reader for each language: one for all would be a further file to wait for.
       return `import { readWhenNeeded } from ${JSON.stringify(`${reader}?${TEXT_FILE.exec(id)![1]}`)}
         export default readWhenNeeded(${JSON.stringify(json)})`
