@@ -117,6 +117,10 @@ it('a site that the agent makes shows whole, and follows each change while the u
   await user.sees('Not loaded from the internet: pictures.example')
   await tell(user, 'follow')
   await shows(user, { page: '/way.html', picture: 80, visits: 2 })
+  await click(user, 'Back')
+  await shows(user, { page: '/', visits: 3 })
+  await tell(user, 'follow')
+  await shows(user, { page: '/way.html', visits: 4 })
   await tell(user, 'scroll')
   await shows(user, { height: 700 })
 
@@ -128,7 +132,7 @@ it('a site that the agent makes shows whole, and follows each change while the u
   await vi.waitFor(async () => {
     await user.page.evaluate(`document.execCommand('insertText', false, 'a')`)
     typed += 'a'
-    expect(await shown(user)).toMatchObject({ page: '/way.html', colour: 'rgb(213, 240, 255)', height: 700, visits: 3 })
+    expect(await shown(user)).toMatchObject({ page: '/way.html', colour: 'rgb(213, 240, 255)', height: 700, visits: 5 })
   })
   expect(await written(user)).toBe(typed)
   // At once, which a busy machine may miss now and then. Whoever only looks every few seconds always misses it.
@@ -149,6 +153,15 @@ it('a site that the agent makes shows whole, and follows each change while the u
   await click(again, 'Make a page for our summer party')
   await click(again, 'index.html')
   await shows(again, { page: '/', visits: visits + 1 })
+
+  // Allowed by the user, the picture's host is asked.
+  await again.sees('Not loaded from the internet: pictures.example')
+  await click(again, 'Load')
+  await shows(again, { page: '/', visits: visits + 2 })
+  await vi.waitFor(async () => {
+    const words = await again.page.evaluate<string>('document.body.innerText')
+    expect(words).not.toContain('Not loaded from the internet')
+  })
   await again.quit()
 })
 
