@@ -196,6 +196,7 @@ export const approval = record<ConversationApproval>({
 })
 
 export const artifact = record<ConversationArtifact>({
+  draftText: optional(anyText),
   runId: optional(id(RunId)),
   activityId: optional(id(ActivityId)),
   source: optionalText,

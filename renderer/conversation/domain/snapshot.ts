@@ -192,6 +192,8 @@ export interface ConversationArtifact {
   readonly previewDescriptor?: unknown
   readonly mediaType: string
   readonly availability: 'available' | 'missing' | 'unknown'
+  /** What there is of a note that the agent is still writing. */
+  readonly draftText?: string
   readonly runId?: RunId
   readonly activityId?: ActivityId
   readonly updatedAt: number

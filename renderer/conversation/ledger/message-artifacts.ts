@@ -30,6 +30,7 @@ export function projectMessageArtifacts(
     const links = recordOf(entry.links) ?? recordOf(recordOf(entry.content)?.links)
     const source = links && remoteSourceOf(links)
     const preview = recordOf(entry.preview_descriptor)
+    const authoring = recordOf(entry.authoring)
     artifacts.set(
       id,
       withoutAbsent<ConversationArtifact>({
@@ -43,6 +44,7 @@ export function projectMessageArtifacts(
         mediaType:
           someTextOf(preview?.media_type) ?? MEDIA_TYPES_OF_KINDS.get(textOrEmpty(entry.kind)) ?? UNKNOWN_MEDIA_TYPE,
         availability: entry.status === 'failed' ? 'missing' : 'available',
+        draftText: authoring?.status === 'generating' ? textOrEmpty(authoring.content) : undefined,
         runId,
         activityId,
         provenance: source

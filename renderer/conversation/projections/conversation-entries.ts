@@ -223,8 +223,10 @@ function entryOf(
       approvalExpiresAt: approval?.expiresAt || undefined,
       approvalChoices: approval?.choices ?? [],
       toolOutputArtifacts: item.kind === 'tool' && own.length > 0 ? own.map(summarizeArtifact) : undefined,
-      // The artifacts of a run come with its last word.
-      artifacts: isSettled ? [...new Set([...own, ...artifactsOfRun])].map(summarizeArtifact) : [],
+      // The artifacts of a run come with its last word, but for notes that somebody may want to read along.
+      artifacts: [...new Set([...own, ...artifactsOfRun])]
+        .filter((one) => isSettled || isDraft(one))
+        .map(summarizeArtifact),
       attachments: item.attachments ?? [],
       activityId,
       activityKind: activity?.kind,
@@ -237,6 +239,10 @@ function entryOf(
 
 function existing(ids: readonly ArtifactId[], { artifacts }: ConversationSnapshot): ConversationArtifact[] {
   return ids.map((id) => artifacts.get(id)).filter((artifact) => artifact !== undefined)
+}
+
+function isDraft({ draftText }: ConversationArtifact): boolean {
+  return draftText !== undefined
 }
 
 const summarizeArtifact = oncePer(

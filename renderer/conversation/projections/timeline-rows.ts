@@ -95,7 +95,7 @@ export function mergeAssistantResponse(
     participantKind: first.participantKind,
     participantAvatar: first.participantAvatar ?? anchor.participantAvatar,
     participantNameKey: first.participantNameKey ?? anchor.participantNameKey,
-    artifacts: isEntryInProgress(status, ofRun.runStatus) ? [] : joinArtifacts(blocks),
+    artifacts: isEntryInProgress(status, ofRun.runStatus) ? draftsIn(blocks) : joinArtifacts(blocks),
     occurredAt: Math.min(...group.map(({ occurredAt }) => occurredAt)),
     updatedAt: Math.max(...group.map(({ updatedAt }) => updatedAt)),
     blocks,
@@ -108,6 +108,11 @@ function isStoppedWithoutContent(group: readonly ConversationEntry[]): boolean {
   return !group.some(({ artifacts, contextCompaction, kind, text }) => {
     return artifacts.length > 0 || contextCompaction || (text !== '' && (kind === 'message' || kind === 'reasoning'))
   })
+}
+
+/** Notes that somebody may want to read along. All else comes with the last word. */
+function draftsIn(entries: readonly ConversationEntry[]): ConversationEntryArtifact[] {
+  return entries.flatMap(({ artifacts }) => artifacts).filter(({ draftText }) => draftText !== undefined)
 }
 
 function joinArtifacts(entries: readonly ConversationEntry[]): ConversationEntryArtifact[] {
