@@ -46,7 +46,21 @@ export interface ApprovalDescriptorDocument {
   address?: string
   /** The model that would cost the user money, and who gets it. */
   paid_to?: string
+  /** What the agent would do by itself at set times, where the question is about that. */
+  task?: AskedTaskDocument
 }
+
+export interface AskedTaskDocument {
+  name: string
+  instruction: string
+  schedule: AutomationJobSchedule
+}
+
+/** When the agent does something by itself. */
+export type AutomationJobSchedule =
+  | { kind: 'at'; at: string }
+  | { kind: 'every'; everyMs: number; anchorMs?: number }
+  | { kind: 'cron'; expr: string; tz?: string }
 
 /** What the agent may want leave for. */
 export const LEAVE_QUESTIONS = [

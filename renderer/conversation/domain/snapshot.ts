@@ -1,4 +1,4 @@
-import type { LastingLeaveDocument, LeaveQuestion } from '@quillstead/types/interaction-documents'
+import type { AskedTaskDocument, LastingLeaveDocument, LeaveQuestion } from '@quillstead/types/interaction-documents'
 import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { ProjectTaskTarget } from '@quillstead/types/project-task-target'
@@ -168,6 +168,8 @@ export interface AskedLeave {
   readonly address?: string
   /** The model that would cost the user money, and who gets it. */
   readonly paidTo?: string
+  /** What it would do by itself at set times. */
+  readonly task?: AskedTaskDocument
   /** What a "yes" for the whole conversation counts for. */
   readonly lasting?: LastingLeaveDocument
 }

@@ -1,5 +1,7 @@
 import {
   type ApprovalDescriptorDocument,
+  type AskedTaskDocument,
+  type AutomationJobSchedule,
   LASTING_LEAVE_SUBJECTS,
   type LastingLeaveDocument,
   LEAVE_QUESTIONS,
@@ -69,13 +71,32 @@ function leaveAskedBy(descriptor: Untested<ApprovalDescriptorDocument>): AskedLe
   const address = textOrEmpty(descriptor.address)
   const paidTo = textOrEmpty(descriptor.paid_to)
   const lasting = lastingOf(descriptor.lasting)
+  const task = taskOf(descriptor.task)
   if (!question && !address && !lasting) return null
   return {
     ...(question && { question }),
     ...(address && { address }),
     ...(paidTo && { paidTo }),
+    ...(task && { task }),
     ...(lasting && { lasting }),
   }
+}
+
+/** Without all of it the device's own description says what it is about. */
+function taskOf(value: unknown): AskedTaskDocument | null {
+  const { name, instruction, schedule } = recordOf(value) ?? {}
+  const known = scheduleOf(schedule)
+  return typeof name === 'string' && typeof instruction === 'string' && known
+    ? { name, instruction, schedule: known }
+    : null
+}
+
+function scheduleOf(value: unknown): AutomationJobSchedule | null {
+  const { kind, at, everyMs, expr, tz } = recordOf(value) ?? {}
+  if (kind === 'at' && typeof at === 'string' && !Number.isNaN(Date.parse(at))) return { kind, at }
+  if (kind === 'every' && typeof everyMs === 'number' && everyMs > 0) return { kind, everyMs }
+  if (kind === 'cron' && typeof expr === 'string') return { kind, expr, ...(typeof tz === 'string' && { tz }) }
+  return null
 }
 
 /** Whoever can't tell what a "yes" counts for offers it in general words. */

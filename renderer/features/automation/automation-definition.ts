@@ -1,3 +1,5 @@
+import type { AutomationJobSchedule } from '@quillstead/types/interaction-documents'
+import { systemTimeZone } from '../../shell/text/schedule-text.ts'
 import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
 import { decodeAutomationDefinition } from './automation-decoders.ts'
 import {
@@ -5,7 +7,6 @@ import {
   type AutomationGoalDefinition,
   type AutomationJob,
   type AutomationJobInput,
-  type AutomationJobSchedule,
   AutomationProtocolError,
   type AutomationRunStatus,
   type AutomationSchedule,
@@ -114,17 +115,6 @@ export function jobFromGoal(goal: AutomationGoal): AutomationJob {
       sourceSessionId: conversationId,
       createdBy: conversationId ? 'conversation' : 'manual',
     },
-  }
-}
-
-/** In containers the system may name a zone that no date function knows. */
-export function systemTimeZone(): string {
-  const { timeZone } = new Intl.DateTimeFormat().resolvedOptions()
-  try {
-    new Intl.DateTimeFormat('en', { timeZone })
-    return timeZone || 'UTC'
-  } catch {
-    return 'UTC'
   }
 }
 

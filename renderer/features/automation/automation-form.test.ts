@@ -1,7 +1,8 @@
+import type { AutomationJobSchedule } from '@quillstead/types/interaction-documents'
 import { expect, test } from 'vitest'
 import { type AutomationTaskForm, blankForm, formFromJob, inputFromForm, validateForm } from './automation-form.ts'
-import { formatSchedule } from './automation-labels.ts'
-import type { AutomationJob, AutomationJobSchedule } from './automation-records.ts'
+import { formatSchedule } from '../../shell/text/schedule-text.ts'
+import type { AutomationJob } from './automation-records.ts'
 
 const FILLED = { ...blankForm(), name: 'Post', payloadText: 'Sort it' }
 

@@ -1,12 +1,8 @@
+import type { AutomationJobSchedule } from '@quillstead/types/interaction-documents'
 import { utf8Length } from '@quillstead/types/utf8'
+import { dailyTimeOf, systemTimeZone } from '../../shell/text/schedule-text.ts'
 import type { MessageKey } from '../../shell/text/translate.ts'
-import { systemTimeZone } from './automation-definition.ts'
-import {
-  type AutomationJob,
-  type AutomationJobInput,
-  type AutomationJobSchedule,
-  instructionOf,
-} from './automation-records.ts'
+import { type AutomationJob, type AutomationJobInput, instructionOf } from './automation-records.ts'
 import { MAX_OBJECTIVE_BYTES } from './automation-text-budget.ts'
 
 export type SchedulePreset = 'once' | 'hourly' | 'daily' | 'interval' | 'cron'
@@ -165,14 +161,6 @@ function blankSchedule(timezone: string): ScheduleFields {
     scheduleIntervalMinutes: 60,
     scheduleCronExpr: '0 9 * * *',
   }
-}
-
-const DAILY_RULE = /^(\d{1,2})\s+(\d{1,2})\s+\*\s+\*\s+\*$/
-
-/** Null for a rule that means something else than once a day. */
-export function dailyTimeOf(rule: string): { hour: number; minute: number } | null {
-  const [, minute, hour] = DAILY_RULE.exec(rule.trim()) ?? []
-  return minute === undefined ? null : { hour: clamp(Number(hour), 23), minute: clamp(Number(minute), 59) }
 }
 
 function scheduleFields(schedule: AutomationJobSchedule): Partial<ScheduleFields> {

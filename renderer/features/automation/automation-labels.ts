@@ -1,45 +1,8 @@
 import type { StateMark } from '../../shell/kit/state-marks.ts'
 import { memberOf, messageOf } from '../../shell/diagnostics/thrown-values.ts'
-import { describeClock, timeFormat } from '../../shell/text/time-text.ts'
 import { hasText, type MessageKey, translate, translateValue } from '../../shell/text/translate.ts'
-import { systemTimeZone } from './automation-definition.ts'
-import { AutomationFormError, dailyTimeOf } from './automation-form.ts'
-import { type AutomationJob, type AutomationJobSchedule, AutomationProtocolError } from './automation-records.ts'
-
-export function formatSchedule(schedule: AutomationJobSchedule): string {
-  switch (schedule.kind) {
-    case 'at':
-      return translate('desktop.automation.scheduleLabel.once', { time: formatTimestamp(Date.parse(schedule.at)) })
-    case 'every':
-      return formatInterval(Math.max(1, Math.floor(schedule.everyMs)))
-    case 'cron': {
-      const { expr: rule, tz: zone } = schedule
-      const daily = dailyTimeOf(rule)
-      if (daily) {
-        const time = describeClock(new Date(2000, 0, 1, daily.hour, daily.minute))
-        return !zone || zone === systemTimeZone()
-          ? translate('desktop.automation.scheduleLabel.daily', { time })
-          : translate('desktop.automation.scheduleLabel.dailyInZone', { time, zone })
-      }
-      return zone
-        ? translate('desktop.automation.scheduleLabel.cronInZone', { rule, zone })
-        : translate('desktop.automation.scheduleLabel.cron', { rule })
-    }
-  }
-}
-
-function formatInterval(ms: number): string {
-  if (ms === HOUR_MS) return translate('desktop.automation.scheduleLabel.hour')
-  if (ms % HOUR_MS === 0) return translate('desktop.automation.scheduleLabel.hours', { count: ms / HOUR_MS })
-  return ms % MINUTE_MS === 0
-    ? translate('desktop.automation.scheduleLabel.minutes', { count: ms / MINUTE_MS })
-    : translate('desktop.automation.scheduleLabel.milliseconds', { count: ms })
-}
-
-/** On the user's clock. */
-export function formatTimestamp(time: number | undefined): string {
-  return time !== undefined && Number.isFinite(time) && time > 0 ? timeFormat(TIMESTAMP).format(time) : '--'
-}
+import { AutomationFormError } from './automation-form.ts'
+import { type AutomationJob, AutomationProtocolError } from './automation-records.ts'
 
 export interface JobStatusBadge {
   class: 'off' | 'error' | 'ok' | 'warn' | 'pending'
@@ -99,7 +62,3 @@ export function describeRefusal(error: unknown, fallback: MessageKey): string {
 export function refusalReason(error: unknown): unknown {
   return memberOf(memberOf(error, 'details'), 'reason')
 }
-
-const TIMESTAMP = { year: 'numeric', month: 'numeric', day: 'numeric', hour: 'numeric', minute: '2-digit' } as const
-const MINUTE_MS = 60_000
-const HOUR_MS = 60 * MINUTE_MS

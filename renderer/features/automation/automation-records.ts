@@ -1,5 +1,6 @@
 import { valueOf, type WordOf, wordOf } from '@quillstead/agent-protocol/enum-words'
 import * as device from '@quillstead/agent-protocol/local_runtime'
+import type { AutomationJobSchedule } from '@quillstead/types/interaction-documents'
 
 /** What the agent does for the user at set times, as the device keeps it. Large numbers are texts of digits. */
 export interface AutomationGoalDefinition {
@@ -124,11 +125,6 @@ export interface AutomationJobInput {
   schedule: AutomationJobSchedule
   payload: AutomationJobPayload
 }
-
-export type AutomationJobSchedule =
-  | { kind: 'at'; at: string }
-  | { kind: 'every'; everyMs: number; anchorMs?: number }
-  | { kind: 'cron'; expr: string; tz?: string }
 
 export type AutomationJobPayload =
   | { kind: 'agentTask'; prompt: string; model?: string }

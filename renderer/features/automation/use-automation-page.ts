@@ -2,6 +2,7 @@ import { computed, onBeforeUnmount, onMounted, reactive, ref, shallowRef, watch 
 import { useRoute } from 'vue-router'
 import { clientFeedback } from '../../shell/feedback/client-feedback.ts'
 import { trackClientEvent, trackClientFailure } from '../../shell/telemetry/telemetry.ts'
+import { formatSchedule, formatTimestamp } from '../../shell/text/schedule-text.ts'
 import { translate as t } from '../../shell/text/translate.ts'
 import { loadDesktopWorkspaces } from '../../workspace-files/desktop-workspace-client.ts'
 import { ownWorkspaces } from '../../agent-runtime/workspaces/own-workspaces.ts'
@@ -16,13 +17,7 @@ import {
   validateForm,
   type WorkspaceOption,
 } from './automation-form.ts'
-import {
-  describeRefusal,
-  formatSchedule,
-  formatTimestamp,
-  refusalReason,
-  resolveJobStatusBadge,
-} from './automation-labels.ts'
+import { describeRefusal, refusalReason, resolveJobStatusBadge } from './automation-labels.ts'
 import type { AutomationJob } from './automation-records.ts'
 import { ALL_AUTOMATIONS, useAutomationTaskStore } from './automation-task-store.ts'
 import { useTaskConversations } from './use-task-conversations.ts'

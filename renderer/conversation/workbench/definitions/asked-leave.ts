@@ -1,5 +1,6 @@
-import type { LeaveQuestion } from '@quillstead/types/interaction-documents'
+import type { AskedTaskDocument, LeaveQuestion } from '@quillstead/types/interaction-documents'
 import { withVisibleControls } from '@quillstead/types/visible-text'
+import { formatSchedule } from '../../../shell/text/schedule-text.ts'
 import type { translate } from '../../../shell/text/translate.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 import type { AskedLeave } from '../../domain/snapshot.ts'
@@ -27,6 +28,10 @@ export function whatHappens({ approvalLeave, text }: ConversationEntry, t: typeo
 /** Whether the device's own description says all of a call, also where its links really lead. */
 export function isDescribed({ question }: AskedLeave): boolean {
   return question !== undefined && DESCRIBED.has(question)
+}
+
+export function describeTask({ name, instruction, schedule }: AskedTaskDocument): string {
+  return `${name}\n${formatSchedule(schedule)}\n\n${instruction}`
 }
 
 const DESCRIBED: ReadonlySet<LeaveQuestion> = new Set([

@@ -74,6 +74,18 @@ test.each<[string, Partial<ConversationEntry>, object]>([
     },
   ],
   [
+    'a task says when it runs in the words of the page',
+    {
+      text: 'News\ncron 0 8 * * *\n\nWrite them',
+      approvalOperation: { tool: 'schedules_create', detail: '{}', detailMode: 'code' },
+      approvalLeave: {
+        question: 'setUpTask',
+        task: { name: 'News', instruction: 'Write them', schedule: { kind: 'every', everyMs: 3_600_000 } },
+      },
+    },
+    { title: 'setUpTask', detail: 'News\ndesktop.automation.scheduleLabel.hour\n\nWrite them' },
+  ],
+  [
     'a tool goes by its own name, and nothing turns it around',
     {
       approvalTitle: 'Use read of mail?',

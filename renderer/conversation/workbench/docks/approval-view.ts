@@ -1,7 +1,14 @@
 import type { translate } from '../../../shell/text/translate.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 import type { ApprovalOperation, ConversationApproval } from '../../domain/snapshot.ts'
-import { isDescribed, lastingLabel, lastingNote, questionTitle, whatHappens } from '../definitions/asked-leave.ts'
+import {
+  describeTask,
+  isDescribed,
+  lastingLabel,
+  lastingNote,
+  questionTitle,
+  whatHappens,
+} from '../definitions/asked-leave.ts'
 
 /** A request for leave as the user reads it. */
 export interface ApprovalView {
@@ -57,6 +64,7 @@ function operationOf({
   text,
 }: ConversationEntry): Pick<ApprovalView, 'detail' | 'detailMode'> | undefined {
   if (leave?.address) return { detail: URL.parse(leave.address)?.href ?? leave.address, detailMode: 'address' }
+  if (leave?.task) return { detail: describeTask(leave.task), detailMode: 'code' }
   return leave && isDescribed(leave) ? { detail: text, detailMode: 'code' } : operation
 }
 

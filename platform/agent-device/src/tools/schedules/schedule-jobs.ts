@@ -3,6 +3,7 @@ import {
   AutomationGoalStatus,
   AutomationOccurrenceStatus as Status,
 } from '@quillstead/agent-protocol/local_runtime'
+import type { AutomationJobSchedule } from '@quillstead/types/interaction-documents'
 import { definitionOf } from '../../automations/occurrences.ts'
 import type { AutomationRow, OccurrenceRow } from '../../ledger/tables/automations.ts'
 
@@ -31,6 +32,19 @@ export function scheduleText({ schedule, timezone }: AutomationGoalDefinition): 
       return `every ${Number(when.value.everyMillis) / 60_000} minutes`
     default:
       return `cron ${when?.value ?? ''}`
+  }
+}
+
+/** For pages, which have words of their own for it. */
+export function askedSchedule({ schedule, timezone }: AutomationGoalDefinition): AutomationJobSchedule {
+  const when = schedule!.schedule
+  switch (when.case) {
+    case 'onceAtUnixMs':
+      return { kind: 'at', at: new Date(Number(when.value)).toISOString() }
+    case 'interval':
+      return { kind: 'every', everyMs: Number(when.value.everyMillis) }
+    default:
+      return { kind: 'cron', expr: when.value ?? '', tz: timezone }
   }
 }
 

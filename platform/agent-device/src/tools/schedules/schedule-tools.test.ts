@@ -16,6 +16,7 @@ test('people say what shall come back, and agree to all of it each time', async 
   expect((await agent.question()).prompt).toMatchObject({
     description: expect.stringMatching(/0 8 \* \* \*[^]*Write the news/),
     session_reusable: false,
+    task: { name: 'News', instruction: INSTRUCTION, schedule: { kind: 'cron', expr: '0 8 * * *' } },
   })
   expect(JSON.stringify((await agent.question()).prompt)).toContain(INSTRUCTION)
   await agent.decide('approve')

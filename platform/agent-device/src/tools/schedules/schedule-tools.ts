@@ -17,7 +17,7 @@ import type { AutomationRow } from '../../ledger/tables/automations.ts'
 import { defineTool, type ToolSource } from '../tool.ts'
 import type { Leave } from '../leave.ts'
 import type { Workplace } from '../workplace.ts'
-import { jobOf, objectiveOf, scheduleText } from './schedule-jobs.ts'
+import { askedSchedule, jobOf, objectiveOf, scheduleText } from './schedule-jobs.ts'
 import { systemZone, type Time, timingOf } from './schedule-times.ts'
 
 const TIME = {
@@ -136,7 +136,8 @@ const CONTROLS: Readonly<Record<Control, Question>> = {
 
 function leaveFor(question: Question, definition: AutomationGoalDefinition): Leave {
   const description = `${definition.name}\n${scheduleText(definition)}\n\n${objectiveOf(definition)}`
-  return { reach: 'outside', ...question, description }
+  const task = { name: definition.name, instruction: objectiveOf(definition), schedule: askedSchedule(definition) }
+  return { reach: 'outside', ...question, description, document: () => ({ task }) }
 }
 
 function newDefinition(
