@@ -4,11 +4,13 @@ import { beginTask, click, hears, openChatForAll, say } from '../conversation/ch
 
 const chat = openChatForAll()
 
-it('an agent that has just begun says so where a conversation begins, and on the page of its growth', async () => {
+it('an agent that has just begun says so on the page of its growth, and nothing where a task begins', async () => {
   const { user } = await chat()
-  await user.sees('AI Assistant will accumulate shared experience as you work together.')
-  await user.press('View growth →')
-  await vi.waitFor(async () => expect(await user.page.evaluate('location.pathname')).toBe('/learning'))
+  await vi.waitFor(async () => {
+    const growth = await user.page.evaluate(`document.querySelector('.landing__growth')?.childElementCount`)
+    expect(growth).toBe(0)
+  })
+  await click(user, 'Growth')
   await user.sees('There are no new experiences waiting for your decision.')
 })
 
@@ -33,7 +35,8 @@ it('the agent dreams when it is asked to, and uses what the user lets it keep', 
   // The page looks once a minute while a dream hasn't begun, and at once when the user comes back.
   await vi.waitFor(() => expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('learning_verify'))
   await beginTask(user)
-  await click(user, 'Growth')
+  await user.press('View growth →')
+  await vi.waitFor(async () => expect(await user.page.evaluate('location.pathname')).toBe('/learning'))
   await user.sees('Found 1 experience worth confirming')
   await user.press('View findings')
   await user.press('Use this experience')
