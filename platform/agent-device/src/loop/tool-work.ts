@@ -113,7 +113,7 @@ export function createToolWork({ journal, tools, places }: ToolWorkDependencies)
       fail(sheet, call, ErrorCode.TOOL_NOT_EXPOSED, RUN_REASONS.noSuchTool, told)
       return true
     }
-    const leave = await tool.leave(request, workplace)
+    const leave = await tool.leave(request, workplace, sheet.runId)
     if (leave && !(await givenLeave.covers(sheet, call, leave))) {
       if (verdictOn(sheet, leave.reach) === 'ask') {
         return askForLeave(sheet, call, leave, { tool: tool.name, arguments: leave.shown ?? request })

@@ -49,7 +49,7 @@ export interface Tool {
   /** A JSON schema. */
   parameters: object
   /** What has to be allowed before it runs with these arguments; null when nothing has. */
-  leave(args: unknown, workplace: Workplace): Promise<Leave | null>
+  leave(args: unknown, workplace: Workplace, runId: string): Promise<Leave | null>
   /** Answers a JSON object, which the user sees too. What the model can do something about is a `ToolFailure`. */
   run(args: unknown, workplace: Workplace, call: ToolCall): Promise<object>
   /** The result in the words of the model. */
@@ -89,7 +89,7 @@ interface ToolDefinition<Parameters extends TObject, Result extends object> {
   name: string
   description: string
   parameters: Parameters
-  leave?(args: Static<Parameters>, workplace: Workplace): Promise<Leave | null> | Leave | null
+  leave?(args: Static<Parameters>, workplace: Workplace, runId: string): Promise<Leave | null> | Leave | null
   run(args: Static<Parameters>, workplace: Workplace, call: ToolCall): Promise<Result> | Result
   tell?(result: Result): string
   pictures?(result: Result): Promise<ToolPicture[]>
@@ -108,7 +108,7 @@ export function defineTool<Parameters extends TObject, Result extends object>(
     name,
     description,
     parameters: told(parameters),
-    leave: async (args, workplace) => (await definition.leave?.(check(args), workplace)) ?? null,
+    leave: async (args, workplace, runId) => (await definition.leave?.(check(args), workplace, runId)) ?? null,
     run: async (args, workplace, call) => definition.run(check(args), workplace, call),
     tell: (result) => definition.tell?.(result as Result) ?? JSON.stringify(result),
     ...(pictures && { pictures: (result) => pictures(result as Result) }),

@@ -75,7 +75,7 @@ export function createWorkplace(): TestWorkplace {
     ...workplace,
     use: async (name, args, signal = TEST_CALL.signal) =>
       toolNamed(name).run(args, workplace, { ...TEST_CALL, signal }),
-    leave: (name, args) => toolNamed(name).leave(args, workplace),
+    leave: (name, args) => toolNamed(name).leave(args, workplace, runId),
     remove: () => rmSync(around, { recursive: true }),
   }
 }

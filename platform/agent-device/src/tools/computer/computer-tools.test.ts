@@ -1,5 +1,5 @@
 import { call } from '@quillstead/test-model-provider/turns'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { type Application, createApplication } from '../../application/application.ts'
 import { openTestAgent, routeTo, type TestAgent } from '../../loop/agent-loop.fixture.ts'
 
@@ -54,11 +54,15 @@ test('points of the latest picture are found on the screen', async () => {
   ])
 })
 
-test('whoever trusts the agent is asked all the same', async () => {
+test('whoever trusts the agent is asked all the same, in words that say where something happens', async () => {
   const { asked, see } = await openComputer({ mode: 'trusted' })
   await agent.ask('Look', see(true))
   expect((await agent.question()).prompt).toMatchObject({ description: 'click at 10, 20' })
   expect(asked).toEqual([])
+  await agent.decide('approve')
+  await vi.waitFor(async () =>
+    expect((await agent.question()).prompt).toMatchObject({ description: 'click in Notes: “Lamps”' }),
+  )
 })
 
 test.each([

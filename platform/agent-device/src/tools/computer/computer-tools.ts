@@ -14,6 +14,7 @@ export interface ComputerToolsDependencies {
 /** Providers make larger pictures smaller, and then the model points beside what it means. */
 const MAX_WIDTH = 1280
 const FRAME = 'computer-frame'
+const WINDOWS = 'computer-windows'
 /** The application gives up on longer actions. */
 const MAX_WAIT_MS = 45_000
 
@@ -57,6 +58,7 @@ export function createComputerTools({ application, journal }: ComputerToolsDepen
       const { globalX, globalY, logicalWidth, logicalHeight, width, height } = frame
       const place: FramePlace = { x: globalX, y: globalY, scaleX: logicalWidth / width, scaleY: logicalHeight / height }
       journal.keep(call.runId, FRAME, JSON.stringify(place))
+      journal.keep(call.runId, WINDOWS, JSON.stringify(windows))
       const shown = windows.find(({ id, isFocused }) => (window ? id === window : isFocused))
       return {
         status: 'ok',
@@ -78,7 +80,7 @@ export function createComputerTools({ application, journal }: ComputerToolsDepen
     name: 'computer_use_act',
     description: 'Uses mouse or keyboard on the user’s computer.',
     parameters: Act,
-    leave: leaveTo,
+    leave: (action, _workplace, runId) => leaveTo(action, windowOf(action, journal.kept(runId).get(WINDOWS))),
     async run({ point, to, window, app, ...request }, _workplace, call) {
       const place = placeOf(journal.kept(call.runId).get(FRAME))
       const isDrag = request.action === 'drag'
@@ -142,6 +144,12 @@ function lineOf({ id, appName, title, isFocused, isMinimized }: DesktopWindow): 
   return `[${id}] ${appName}: ${title}${isFocused ? ' (in front)' : ''}${isMinimized ? ' (minimised)' : ''}`
 }
 
+/** Which one an action is for, as the agent has last seen them. */
+function windowOf({ window }: Static<typeof Act>, kept: string | undefined): DesktopWindow | undefined {
+  const windows = kept === undefined ? [] : (JSON.parse(kept) as DesktopWindow[])
+  return windows.find(({ id, isFocused }) => (window ? id === window : isFocused))
+}
+
 function placeOf(kept: string | undefined): FramePlace | null {
   return kept === undefined ? null : (JSON.parse(kept) as FramePlace)
 }
@@ -153,14 +161,18 @@ function onScreen(point: Static<typeof Point>, place: FramePlace | null): Static
 
 const ACT_KEY = 'device.computer.act@1'
 
-function leaveTo({ action, text, hotkey, app, point }: Static<typeof Act>): Leave | null {
+function leaveTo(
+  { action, text, hotkey, app, point }: Static<typeof Act>,
+  window: DesktopWindow | undefined,
+): Leave | null {
   if (action === 'wait') return null
   const what = [
     action.replace('_', ' '),
     app,
     hotkey,
     text && JSON.stringify(text),
-    point && `at ${point.x}, ${point.y}`,
+    // Numbers of a picture that the user doesn't see say something only where nothing else does.
+    window ? `in ${window.appName}: “${window.title}”` : point && `at ${point.x}, ${point.y}`,
   ]
   return {
     reach: 'computer',

@@ -164,7 +164,7 @@ test('killed while a picture is being made, the device pays for no other before 
   const { pictureMaker } = route!
   const round = { conversationId: agent.chat.id, folder: agent.workspace, pictureMaker } as ToolRound
   const [tool] = createPictureTools({ ...later, texts: TEST_TEXTS, pictures: pictureCalls }).tools(round)
-  const ask = () => tool!.leave({ prompt: 'A hill', name: 'plan' }, { folder: agent.workspace } as never)
+  const ask = () => tool!.leave({ prompt: 'A hill', name: 'plan' }, { folder: agent.workspace } as never, run)
   await expect(ask()).rejects.toThrow('may have cost money')
   expect(await ask()).toMatchObject({ reach: 'paid' })
   expect(waitsForever).toHaveBeenCalledOnce()
