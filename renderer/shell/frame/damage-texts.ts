@@ -12,7 +12,8 @@ export interface DamageTexts {
 const TEXTS = 'desktop.vnext.system.recovery'
 const MAX_TITLES = 4
 
-export function describeDamage(report: DamageReport): DamageTexts {
+/** One of several doesn't say what is still there, since it knows nothing of the others. */
+export function describeDamage(report: DamageReport, isOneOfSeveral = false): DamageTexts {
   const { of, extent } = report
   const isAllLost = extent === 'all'
   const remedy = remedyOf(report)
@@ -21,17 +22,15 @@ export function describeDamage(report: DamageReport): DamageTexts {
     outcome: translate(isAllLost ? `${TEXTS}.${of}.begunAnew` : `${TEXTS}.rest`),
     facts: [
       { label: translate(`${TEXTS}.missing`), text: missingOf(report) },
-      {
-        label: translate(`${TEXTS}.stillHere`),
-        text: translate(
-          isAllLost && of === 'conversations'
-            ? `${TEXTS}.conversations.stillHereWithoutAny`
-            : `${TEXTS}.${of}.stillHere`,
-        ),
-      },
+      ...(isOneOfSeveral ? [] : [{ label: translate(`${TEXTS}.stillHere`), text: stillHereAfter(report) }]),
       ...(remedy ? [{ label: translate(`${TEXTS}.whatToDo`), text: remedy }] : []),
     ],
   }
+}
+
+function stillHereAfter({ of, extent }: DamageReport): string {
+  const isWithoutAny = of === 'conversations' && extent === 'all'
+  return translate(isWithoutAny ? `${TEXTS}.conversations.stillHereWithoutAny` : `${TEXTS}.${of}.stillHere`)
 }
 
 function missingOf({ of, extent, conversations = [] }: DamageReport): string {
