@@ -1,6 +1,7 @@
 import { computed } from 'vue'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { appI18n, followInterfaceLocale, interfaceLocale, restoreInterfaceLocale, setInterfaceLocale } from './i18n.ts'
+import { joinSentences } from './join-sentences.ts'
 import { translateForSystem } from './system-text.ts'
 import { hasText, installTranslator, interpolateText, translate, translateValue } from './translate.ts'
 
@@ -73,4 +74,9 @@ test.each([
   const group = 'desktop.skillMarket.plugin.catalog'
   expect(translateForSystem(group, ['computerUse', 'description'], '')).toBe(text)
   expect(translateForSystem(group, ['computerUse', 'name'], '')).toBe('Computer Use')
+})
+
+test('only languages that have one get a space between sentences', () => {
+  expect(joinSentences('It is gone.', 'The rest stays.')).toBe('It is gone. The rest stays.')
+  expect(joinSentences('已移除 3 MB。', '其余内容会保留。')).toBe('已移除 3 MB。其余内容会保留。')
 })

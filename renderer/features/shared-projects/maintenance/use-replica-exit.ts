@@ -1,4 +1,5 @@
 import { computed, ref, shallowRef } from 'vue'
+import { joinSentences } from '../../../shell/text/join-sentences.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import { useSingleAction } from '../use-single-action.ts'
 import type { ReplicaMaintenanceClient } from './replica-maintenance-client.ts'
@@ -101,7 +102,7 @@ export function useReplicaExit(
         showStatus(discarded.status)
         const sizes = { cache: mebibytes(discarded.removedCasBytes), images: mebibytes(discarded.removedImageBytes) }
         const rest = discarded.status.complete ? 'sharedProject.replicaExitComplete' : 'sharedProject.replicaExitMore'
-        action.notice.value = `${translate('sharedProject.replicaExitRemoved', sizes)} ${translate(rest)}`
+        action.notice.value = joinSentences(translate('sharedProject.replicaExitRemoved', sizes), translate(rest))
       }),
   }
 }
