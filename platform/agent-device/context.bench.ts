@@ -7,7 +7,7 @@ import type { Measure } from '../../scripts/bench/harness.ts'
 import { openTestDevice, startConversation } from './src/conversations.fixture.ts'
 import { createAgentLoop } from './src/loop/agent-loop.ts'
 import { createModelWindows } from './src/loop/context/model-windows.ts'
-import { createWorkplaces } from './src/loop/workplaces.ts'
+import { createWorkplaces } from './src/tool-contract/workplaces.ts'
 
 /** How soon the model is asked must not depend on how much has been said before. */
 export default async function (measure: Measure) {

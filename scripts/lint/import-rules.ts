@@ -1,6 +1,8 @@
 import {
   ARTIFACT_ROOMS,
   CAPABILITIES,
+  DEVICE_FOLDER,
+  DEVICE_ORDER,
   FEATURE_FOLDER,
   MARKET_ROOMS,
   PAGE_FRAME,
@@ -47,6 +49,7 @@ function refuseVisitor(importer: string, imported: string): string | null {
 
 function refuseRoom(importer: string, imported: string): string | null {
   if (importer.startsWith('shell/') && imported.startsWith('shell/')) return refuseShellRoom(importer, imported)
+  if (importer.startsWith(DEVICE_FOLDER) && imported.startsWith(DEVICE_FOLDER)) return refuseDevice(importer, imported)
   if (!importer.startsWith('renderer/') || !imported.startsWith('renderer/')) return null
   if (importer.startsWith(PAGE_FRAME)) return refuseFrameRoom(importer, imported)
   return (
@@ -72,6 +75,15 @@ function refuseShellRoom(importer: string, imported: string): string | null {
     return isIn(importer, visitors) ? null : `only ${visitors.join(', ')} may import a capability`
   }
   return from <= to ? null : 'imports in the shell only go down the import table'
+}
+
+function refuseDevice(importer: string, imported: string): string | null {
+  const [own, target] = [placeIn(DEVICE_ORDER, importer), placeIn(DEVICE_ORDER, imported)]
+  const unplaced = own.room === undefined ? importer : target.room === undefined ? imported : null
+  if (unplaced) return `${unplaced} has no place in the device's order in the import table`
+  return own.room === target.room || target.line < own.line
+    ? null
+    : 'imports in the device only go back in its order in the import table'
 }
 
 function refuseFrameRoom(importer: string, imported: string): string | null {
@@ -101,10 +113,14 @@ function refuseOrder(importer: string, imported: string): string | null {
   return placeInPage(imported) <= from ? null : 'imports in the page only go back in its order in the import table'
 }
 
-/** The line that has the longest entry for the file. */
 function placeInPage(file: string): number {
-  const [longest] = PAGE_ORDER.flatMap((line) => folderOf(file, line) ?? []).toSorted((a, b) => b.length - a.length)
-  return longest === undefined ? -1 : PAGE_ORDER.findIndex((line) => line.includes(longest))
+  return placeIn(PAGE_ORDER, file).line
+}
+
+/** The longest entry for the file, and its line. */
+function placeIn(order: string[][], file: string): { room?: string | undefined; line: number } {
+  const [room] = order.flatMap((line) => folderOf(file, line) ?? []).toSorted((a, b) => b.length - a.length)
+  return { room, line: room === undefined ? -1 : order.findIndex((line) => line.includes(room)) }
 }
 
 function refuseFeature(importer: string, imported: string): string | null {

@@ -148,3 +148,28 @@ export const PAGE_ORDER = [
 ].map((line) => line.map((room) => `renderer/${room}`))
 
 export const FEATURE_FOLDER = 'renderer/features/'
+
+/**
+ * The agent device from its foundations up. Imports go back in this list, and rooms of one line know nothing of each
+ * other; of several entries for a file the longest counts.
+ */
+export const DEVICE_FOLDER = 'platform/agent-device/src/'
+export const DEVICE_ORDER = [
+  ['error-trace.ts', 'failure.ts', 'handlers.ts', 'surroundings.ts'],
+  ['storage/', 'attachments/', 'tool-contract/'],
+  ['content/', 'vault/', 'terminals/', 'application/'],
+  ['ledger/'],
+  ['artifacts/', 'automations/', 'goals/'],
+  ['files/', 'learning/', 'projection/'],
+  ['documents/', 'skills/', 'mcp/'],
+  ['presentations/', 'commands/'],
+  ['tools/'],
+  ['loop/'],
+  // These set models to work.
+  ['goals/pursuit/', 'learning/dreaming/', 'tools/pictures/'],
+  ['conversations.ts'],
+  ['channels/', 'projects/', 'skills/user-skills.ts', 'empty-capabilities.ts'],
+  ['product.ts', 'execution-grants.ts', 'server.ts', 'socket-server.ts'],
+  ['serve/'],
+  ['main.ts'],
+].map((line) => line.map((room) => DEVICE_FOLDER + room))

@@ -67,6 +67,10 @@ test('lets imports go down the table and refuses all others', () => {
     ['renderer/conversation/workbench/route/Region.vue', 'renderer/conversation/workbench/media/images.ts'],
     ['renderer/artifacts/files/open.ts', 'renderer/artifacts/reading/notes.ts'],
     ['renderer/conversation/workbench/route/Region.vue', 'renderer/conversation/workbench/neighbours.ts'],
+    ['platform/agent-device/src/loop/agent-loop.ts', 'platform/agent-device/src/goals/goal-store.ts'],
+    ['platform/agent-device/src/goals/pursuit/pursuit.ts', 'platform/agent-device/src/loop/evaluation.ts'],
+    ['platform/agent-device/src/tools/web/download.ts', 'platform/agent-device/src/tools/toolbox.ts'],
+    ['platform/agent-device/src/loop/agent-loop.test.ts', 'platform/agent-device/src/product.ts'],
   ]
   const refused: [string, string][] = [
     ['shell/start-up/start-shell.ts', 'platform/window-host/window-host.ts'],
@@ -99,6 +103,11 @@ test('lets imports go down the table and refuses all others', () => {
     ['renderer/artifacts/preview/Preview.vue', 'packages/quilloffice/src/runtime.ts'],
     ['packages/quilloffice/src/runtime.ts', 'packages/types/src/a.ts'],
     ['platform/device-host/runtime.ts', 'platform/agent-device/src/failure.ts'],
+    ['platform/agent-device/src/files/walk.ts', 'platform/agent-device/src/tools/toolbox.ts'],
+    ['platform/agent-device/src/loop/agent-loop.ts', 'platform/agent-device/src/goals/pursuit/pursuit.ts'],
+    ['platform/agent-device/src/documents/passage.ts', 'platform/agent-device/src/skills/skill-store.ts'],
+    ['platform/agent-device/src/unheard-of/a.ts', 'platform/agent-device/src/failure.ts'],
+    ['platform/agent-device/src/main.ts', 'platform/agent-device/src/unheard-of/a.ts'],
   ]
   expect(allowed.filter((pair) => refuseImport(...pair) !== null)).toEqual([])
   expect(refused.filter((pair) => refuseImport(...pair) === null)).toEqual([])

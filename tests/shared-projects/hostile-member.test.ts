@@ -21,7 +21,7 @@ import { createSharedProjects } from '../../platform/agent-device/src/projects/s
 import { addAgent } from '../../platform/agent-device/src/projects/agent/shared-agent.fixture.ts'
 import { setOver } from '../../platform/agent-device/src/projects/versions/tree-changes.ts'
 import { createWaitingRecords } from '../../platform/agent-device/src/projects/relay/waiting-records.ts'
-import { walk } from '../../platform/agent-device/src/tools/files/walk.ts'
+import { walk } from '../../platform/agent-device/src/files/walk.ts'
 import { commandFor, say } from './agent-runs.ts'
 import { connectMember, roadTo } from './member-connection.ts'
 import { newestDraft, put, textsOf } from './published-files.ts'

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { inMemoryClient } from '../../platform/agent-device/src/in-memory-client.fixture.ts'
-import { createWorkplaces } from '../../platform/agent-device/src/loop/workplaces.ts'
 import { terminalHandlers } from '../../platform/agent-device/src/terminals/terminal-handlers.ts'
 import { createTerminalSessions } from '../../platform/agent-device/src/terminals/terminal-sessions.ts'
+import { createWorkplaces } from '../../platform/agent-device/src/tool-contract/workplaces.ts'
 import { createTerminalClient } from '../../renderer/workbench-surfaces/terminal/terminal-client.ts'
 import {
   concatTerminalChunks,

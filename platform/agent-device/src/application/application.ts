@@ -2,8 +2,8 @@ import { connect } from 'node:net'
 import type { ApplicationCall, FromApplication, ToApplication } from '../../wire/application-channel.ts'
 import { readMessages } from '../../wire/process-channel.ts'
 import type { DeviceBootstrap } from '../surroundings.ts'
-import { ToolFailure } from '../tools/tool-failure.ts'
-import type { ToolCall } from '../tools/tool.ts'
+import { ToolFailure } from '../tool-contract/tool-failure.ts'
+import type { ToolCall } from '../tool-contract/tool.ts'
 
 /** The application, which has the browser and the screens. The device may outlive it, or wait for the next one. */
 export interface Application {

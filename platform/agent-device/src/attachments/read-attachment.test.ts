@@ -3,9 +3,9 @@ import { decode } from 'jpeg-js'
 import { expect, onTestFinished, test } from 'vitest'
 import { openTestDevice } from '../conversations.fixture.ts'
 import { DEVICE_PROGRAM } from '../device-program.fixture.ts'
+import { createKeptTexts } from '../files/kept-texts.ts'
 import { readInProcess } from './attachment-process.ts'
 import { emptyPicture, pdf, turnedPhoto } from './documents.fixture.ts'
-import { createKeptTexts } from './kept-texts.ts'
 import type { AttachmentRequest } from './read-attachment.ts'
 
 test('a large photo gets smaller, and stands upright', async () => {

@@ -11,7 +11,7 @@ import {
   type TestDevice,
   userOf,
 } from '../conversations.fixture.ts'
-import { titleFrom } from './conversation-title.ts'
+import { titleFrom } from '../ledger/conversation-title.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 

@@ -1,5 +1,5 @@
 import { VALUE_MARK } from '../attachments/formula-text.ts'
-import { ToolFailure } from '../tools/tool-failure.ts'
+import { ToolFailure } from '../tool-contract/tool-failure.ts'
 
 export interface Passage {
   old: string

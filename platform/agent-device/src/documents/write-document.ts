@@ -2,7 +2,7 @@ import { flushCompileCache } from 'node:module'
 import { watchOverProcess } from '@quillstead/desktop-host-storage/helper-process'
 import { PackageError } from '@quillstead/office-package/package-error'
 import { whyUnreadable } from '../attachments/unreadable.ts'
-import { ToolFailure } from '../tools/tool-failure.ts'
+import { ToolFailure } from '../tool-contract/tool-failure.ts'
 import type { NamedFile, ReadNamed, WritableKind, WritingMessage, WritingRequest, Written } from './document-writer.ts'
 import type { Passage } from './passage.ts'
 

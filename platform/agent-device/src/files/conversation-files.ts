@@ -3,15 +3,15 @@ import type { ContentRef } from '@quillstead/agent-protocol/common'
 import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import { dependenciesOf } from '../artifacts/artifact-reads.ts'
 import type { Artifact, ArtifactStore } from '../artifacts/artifact-store.ts'
+import { presentationFile } from '../artifacts/published-deck.ts'
 import type { ContentStore } from '../content/content-store.ts'
 import type { ConversationRow } from '../ledger/tables/conversations.ts'
-import { presentationFile } from '../presentations/published-deck.ts'
-import { isText as isTextContent } from '../tools/files/text-file.ts'
 import type { BroughtAttachment, BroughtFilesReader, FileWrite } from './brought-files.ts'
 import { mediaTypeOf, UNKNOWN_TYPE } from './file-contents.ts'
 import type { FolderFiles } from './folder-files.ts'
 import { FileRefusal, type FileSource, type FoundFile, notFound } from './found-file.ts'
 import type { OwnFiles } from './own-files.ts'
+import { isText as isTextContent } from './text-file.ts'
 
 /** What belongs to a conversation: what people have attached to it, and what has come of the agent's work. */
 export interface ConversationFiles {

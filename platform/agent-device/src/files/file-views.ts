@@ -1,8 +1,8 @@
 import { FileQueryFailureCode, type FileReadView, FileRepresentation } from '@quillstead/agent-protocol/file_query'
 import { documentKindOf } from '../attachments/document.ts'
-import type { KeptTexts } from '../attachments/kept-texts.ts'
 import type { ContentStore } from '../content/content-store.ts'
 import { FileRefusal, type FoundFile, type OpenedFile } from './found-file.ts'
+import type { KeptTexts } from './kept-texts.ts'
 import { MIN_WINDOW_BYTES, readTextWindow } from './text-window.ts'
 
 /** A part of what is in a file: of its text, or of what the text of a document says. A picture is one part. */

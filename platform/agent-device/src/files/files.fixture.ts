@@ -8,11 +8,11 @@ import { createTestPort } from '../../../../shell/agent-runtime-device/product-p
 import type { RuntimeProductPort } from '../../../../shell/agent-runtime-device/product-port/runtime-product-port.ts'
 import { openTestDevice, startConversation, type TestDevice, type userOf } from '../conversations.fixture.ts'
 import { DEVICE_PROGRAM } from '../device-program.fixture.ts'
-import { createWorkplaces } from '../loop/workplaces.ts'
-import { createSlidePreviews } from '../presentations/slide-previews.ts'
+import { createWorkplaces } from '../tool-contract/workplaces.ts'
 import { TEST_TEXTS } from '../tools/tools.fixture.ts'
 import { fileQueryHandlers } from './file-queries.ts'
 import { createFolderFiles } from './folder-files.ts'
+import { createSlidePreviews } from './slide-previews.ts'
 
 /** A conversation and its folder, with the files of both as pages see them. */
 export interface TestFiles {

@@ -7,13 +7,13 @@ import { FileQueryFailureCode } from '@quillstead/agent-protocol/file_query'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import { guessMime } from '@quillstead/desktop-host-storage/media-types'
 import { v5 } from 'uuid'
-import type { Workplaces } from '../loop/workplaces.ts'
-import { walk } from '../tools/files/walk.ts'
-import { ToolFailure } from '../tools/tool-failure.ts'
-import { locate, type Workplace } from '../tools/workplace.ts'
+import { ToolFailure } from '../tool-contract/tool-failure.ts'
+import { locate, type Workplace } from '../tool-contract/workplace.ts'
+import type { Workplaces } from '../tool-contract/workplaces.ts'
 import { createFileExaminer, streamFile } from './file-contents.ts'
 import { fileRevision } from './file-revision.ts'
 import { FileRefusal, type FileSource, type FoundFile, notFound, type OpenedFile } from './found-file.ts'
+import { walk } from './walk.ts'
 
 /** The files of the user's folders. What holds for the file tools holds here: no link leads out of a folder. */
 export interface FolderFiles {

@@ -1,4 +1,4 @@
-import { isText } from '../tools/files/text-file.ts'
+import { isText } from './text-file.ts'
 
 /** A part of a text. Its places count bytes of UTF-8. */
 export interface TextWindow {

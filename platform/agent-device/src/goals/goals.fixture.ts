@@ -11,7 +11,7 @@ import { DEFAULT_AGENT_ID } from '@quillstead/types/default-agent'
 import type { TestDevice } from '../conversations.fixture.ts'
 import { inMemoryClient } from '../in-memory-client.fixture.ts'
 import type { RunJournal } from '../ledger/run-journal.ts'
-import type { Verdict } from './evaluation.ts'
+import type { Verdict } from '../loop/evaluation.ts'
 
 const UNLIMITED = BigInt(Number.MAX_SAFE_INTEGER)
 

@@ -3,10 +3,10 @@ import type { ContentRef } from '@quillstead/agent-protocol/common'
 import { MessageRole } from '@quillstead/agent-protocol/conversation_records'
 import { ToolInvocationStatus } from '@quillstead/agent-protocol/runtime'
 import type { ContentStore } from '../content/content-store.ts'
+import { brief } from '../content/shortened.ts'
 import { readMessage } from '../content/user-words.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
 import type { RunRow } from '../ledger/tables/conversations.ts'
-import { brief } from '../loop/context/shortened.ts'
 
 /** What has come of the way to a goal so far, for whoever judges it. */
 export interface WorkDone {

@@ -12,11 +12,11 @@ import {
 } from '@quillstead/growth/growth-profile'
 import { DEFAULT_AGENT_ID } from '@quillstead/types/default-agent'
 import { v5 } from 'uuid'
+import { systemZone } from '../automations/schedule-times.ts'
 import { DeviceFailure } from '../failure.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { ModelRoutes } from '../ledger/model-routes.ts'
 import type { DreamRequestRow, GrowthProfileRow } from '../ledger/tables/learning.ts'
-import { systemZone } from '../tools/schedules/schedule-times.ts'
 
 /** Whether, when and with which model the agent dreams. It costs the user's money, so only the user switches it on. */
 export interface GrowthProfiles {

@@ -8,7 +8,7 @@ import { inMemoryClient } from '../in-memory-client.fixture.ts'
 import type { TestAgent } from '../loop/agent-loop.fixture.ts'
 import { createModelWindows } from '../loop/context/model-windows.ts'
 import { createModelCalls } from '../loop/model-calls.ts'
-import { createDreaming, type Dreaming } from './dreaming.ts'
+import { createDreaming, type Dreaming } from './dreaming/dreaming.ts'
 
 const agentId = { value: DEFAULT_AGENT_ID }
 

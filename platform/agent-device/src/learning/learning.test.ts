@@ -13,7 +13,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DEVICE } from '../../../../shell/agent-runtime-device/product-port/port.fixture.ts'
 import { projectionOf, startConversation } from '../conversations.fixture.ts'
 import { openTestAgent, routeTo, type TestAgent } from '../loop/agent-loop.fixture.ts'
-import type { Dreaming } from './dreaming.ts'
+import type { Dreaming } from './dreaming/dreaming.ts'
 import { dreamer, dreamingOf, FOUND, growthOf } from './learning.fixture.ts'
 
 const HOUR_MS = 60 * 60 * 1000

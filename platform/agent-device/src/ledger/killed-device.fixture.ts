@@ -9,8 +9,8 @@ import { OutputChannel } from '@quillstead/agent-protocol/records'
 import { StandingGoalStatus } from '@quillstead/agent-protocol/standing_goal'
 import { AutomationSupervisor } from '../../../../shell/agent-runtime-device/automation-supervisor.ts'
 import { automationsOf } from '../automations/automations.fixture.ts'
+import { editFile } from '../commands/file-edits.fixture.ts'
 import { openTestDevice, requestTool, userOf } from '../conversations.fixture.ts'
-import { editFile } from '../files/file-edits.fixture.ts'
 import { decide, goalsOf } from '../goals/goals.fixture.ts'
 
 export type Done =

@@ -1,7 +1,7 @@
 import { type } from 'node:os'
 import type { ChatWriter } from '../content/user-words.ts'
 import type { RunSheet } from '../ledger/run-journal.ts'
-import type { Workplace } from '../tools/workplace.ts'
+import type { Workplace } from '../tool-contract/workplace.ts'
 
 const SYSTEMS: Readonly<Record<string, string>> = { Darwin: 'macOS', Windows_NT: 'Windows' }
 

@@ -2,7 +2,7 @@ import { Type } from '@sinclair/typebox'
 import { call } from '@quillstead/test-model-provider/turns'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createApplication } from '../application/application.ts'
-import { defineTool, type ToolRound, type ToolSource } from '../tools/tool.ts'
+import { defineTool, type ToolRound, type ToolSource } from '../tool-contract/tool.ts'
 import { openTestAgent, routeTo, type TestAgent } from './agent-loop.fixture.ts'
 
 let agent: TestAgent

@@ -1,8 +1,8 @@
 import { errorTrace } from '../error-trace.ts'
 import type { RunSheet } from '../ledger/run-journal.ts'
 import type { DeviceLog } from '../surroundings.ts'
-import type { Tool, ToolRound, ToolSource, ToolWords } from '../tools/tool.ts'
-import type { Workplace } from '../tools/workplace.ts'
+import type { Tool, ToolRound, ToolSource, ToolWords } from '../tool-contract/tool.ts'
+import type { Workplace } from '../tool-contract/workplace.ts'
 import { DELEGATION_KEY, DELEGATION_TOOL } from './delegation.ts'
 import { QUESTION_TOOL } from './questions.ts'
 

@@ -1,6 +1,6 @@
 import { PermissionMode } from '@quillstead/agent-protocol/snapshot'
 import type { RunSheet } from '../ledger/run-journal.ts'
-import type { Leave } from '../tools/leave.ts'
+import type { Leave } from '../tool-contract/leave.ts'
 
 export type Verdict = 'run' | 'ask' | 'refuse'
 

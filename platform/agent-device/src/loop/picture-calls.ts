@@ -6,7 +6,7 @@ import { listOrEmpty, parseJson, readMember, textOrEmpty } from '@quillstead/typ
 import { DeviceFailure } from '../failure.ts'
 import { isConnected } from '../ledger/model-routes.ts'
 import type { CredentialOutcome, DeviceLog, ModelCredentials } from '../surroundings.ts'
-import { ToolFailure } from '../tools/tool-failure.ts'
+import { ToolFailure } from '../tool-contract/tool-failure.ts'
 import { download } from '../tools/web/download.ts'
 import { createAccess, isLocal, outcomeOf } from './providers/access.ts'
 import { createConnection } from './providers/connection.ts'

@@ -1,8 +1,8 @@
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import type { InteractionPromptDocument, InteractionPromptKind } from '@quillstead/types/interaction-documents'
 import { type Static, Type } from '@sinclair/typebox'
-import { ToolFailure } from '../tools/tool-failure.ts'
-import { checkArguments, told } from '../tools/tool.ts'
+import { ToolFailure } from '../tool-contract/tool-failure.ts'
+import { checkArguments, told } from '../tool-contract/tool.ts'
 
 /** Lets the model ask the user something. No tool runs for it: the answer is the result. */
 export const QUESTION_KEY = 'interaction.request@2'

@@ -1,5 +1,5 @@
 import type { RunJournal, ToolCallSheet } from '../ledger/run-journal.ts'
-import type { ToolWords } from '../tools/tool.ts'
+import type { ToolWords } from '../tool-contract/tool.ts'
 import { parseObject } from './tool-results.ts'
 
 /** So often a model makes the same call with the same result before it is told, and before its run ends. */

@@ -1,6 +1,6 @@
 import type { RunSheet } from '../ledger/run-journal.ts'
-import type { Workplace } from '../tools/workplace.ts'
-import type { Workplaces } from './workplaces.ts'
+import type { Workplace } from '../tool-contract/workplace.ts'
+import type { Workplaces } from '../tool-contract/workplaces.ts'
 
 /** Where runs work: in folders of the user, or on a copy of a shared project's files. */
 export interface RunPlaces {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { OutputChannel } from '@quillstead/agent-protocol/records'
-import { createNotePreviews } from '../artifacts/note-preview.ts'
 import type { OutputWriter, RunJournal, RunSheet } from '../ledger/run-journal.ts'
+import { createNotePreviews } from './note-preview.ts'
 import type { ReplyPart } from './providers/model-format.ts'
 
 /** What the user sees of an answer while it comes. */

@@ -1,5 +1,5 @@
 import type { RunJournal, RunSheet, ToolCallSheet } from '../ledger/run-journal.ts'
-import type { ToolWords } from '../tools/tool.ts'
+import type { ToolWords } from '../tool-contract/tool.ts'
 import type { Exchange, Picture, Round } from './providers/model-format.ts'
 import { parseObject } from './tool-results.ts'
 

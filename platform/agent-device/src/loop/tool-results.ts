@@ -1,7 +1,7 @@
 import { ApprovalDecision } from '@quillstead/agent-protocol/tool_records'
 import { FOR_MODEL } from '@quillstead/types/run-reasons'
 import type { RunJournal, ToolCallSheet } from '../ledger/run-journal.ts'
-import type { ToolWords } from '../tools/tool.ts'
+import type { ToolWords } from '../tool-contract/tool.ts'
 
 const MAX_BYTES = 96_000
 

@@ -1,7 +1,7 @@
 import { RunStatus } from '@quillstead/agent-protocol/runtime'
-import { titleFrom } from '../commands/conversation-title.ts'
 import type { ContentStore } from '../content/content-store.ts'
 import { readMessage } from '../content/user-words.ts'
+import { titleFrom } from '../ledger/conversation-title.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import type { RunReader } from '../ledger/run-reader.ts'
 import { RUNS_ON_BRANCH } from '../ledger/shown-runs.ts'

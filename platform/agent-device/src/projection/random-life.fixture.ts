@@ -5,6 +5,7 @@ import { OutputChannel } from '@quillstead/agent-protocol/records'
 import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import { ContextCompactionOutcome } from '@quillstead/agent-protocol/run_records'
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
+import { editFile } from '../commands/file-edits.fixture.ts'
 import {
   openTestDevice,
   projectionOf,
@@ -13,7 +14,6 @@ import {
   type TestDevice,
   userOf,
 } from '../conversations.fixture.ts'
-import { editFile } from '../files/file-edits.fixture.ts'
 import type { OutputWriter } from '../ledger/run-journal.ts'
 
 const BUSY = {

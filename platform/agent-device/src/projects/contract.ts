@@ -9,11 +9,11 @@ import type {
 } from '@quillstead/agent-protocol/hosted_workspace_transfer'
 import type { LocalHostedLanePurpose } from '@quillstead/agent-protocol/local_hosted_client'
 import type { LENDING } from '../../wire/relay-messages.ts'
-import type { KeptTexts } from '../attachments/kept-texts.ts'
 import type { Conversations } from '../conversations.ts'
+import type { KeptTexts } from '../files/kept-texts.ts'
+import type { SlidePreviews } from '../files/slide-previews.ts'
 import type { RunRequest } from '../ledger/run-admission.ts'
 import type { SharedProjectRow } from '../ledger/tables/shared-projects.ts'
-import type { SlidePreviews } from '../presentations/slide-previews.ts'
 import type { ProjectMember, ProjectStore } from './project-store.ts'
 
 /** What a device does that is the home of a shared project, for its owner's own pages and for members alike. */

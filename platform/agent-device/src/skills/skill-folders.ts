@@ -2,7 +2,7 @@ import { chmod, mkdir, readFile, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { syncDirectory, temporarySibling, writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
 import type { SkillFiles } from '@quillstead/skill-package/skill-archive'
-import { SKILLS_FOLDER } from '../tools/workplace.ts'
+import { SKILLS_FOLDER } from '../tool-contract/workplace.ts'
 
 /** The files of skills, each version in a folder that is written once. The agent reads them there, and runs scripts. */
 export interface SkillFolders {

@@ -7,7 +7,7 @@ import { SkillResourceRole as Role, type SkillResourceSchema } from '@quillstead
 import { guessMime } from '@quillstead/desktop-host-storage/media-types'
 import type { SkillFiles, SkillPackage } from '@quillstead/skill-package/skill-archive'
 import { INSTRUCTIONS_PATH, isDisclosed, isSkillKey } from '@quillstead/skill-package/skill-contract'
-import { isText } from '../tools/files/text-file.ts'
+import { isText } from '../files/text-file.ts'
 
 /** A file of a skill as the ledger keeps it, in JSON. */
 export interface KeptResource {

@@ -4,7 +4,7 @@ import { type TerminalSessionSchema, TerminalSessionState } from '@quillstead/ag
 import type { MessageInitShape } from '@bufbuild/protobuf'
 import { DeviceFailure } from '../failure.ts'
 import type { DeviceHandlers } from '../handlers.ts'
-import type { Workplaces } from '../loop/workplaces.ts'
+import type { Workplaces } from '../tool-contract/workplaces.ts'
 import { MAX_CHUNK } from './terminal-output.ts'
 import type { TerminalSession, TerminalSessions } from './terminal-sessions.ts'
 import type { TerminalSize, TerminalState } from './terminal.ts'

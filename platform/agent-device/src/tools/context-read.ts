@@ -1,8 +1,8 @@
 import { Type } from '@sinclair/typebox'
 import { readMessage } from '../content/user-words.ts'
 import type { RunJournal, RunSheet, ToolCallSheet } from '../ledger/run-journal.ts'
-import { ToolFailure } from './tool-failure.ts'
-import { defineTool, type ToolRound, type ToolSource } from './tool.ts'
+import { ToolFailure } from '../tool-contract/tool-failure.ts'
+import { defineTool, type ToolRound, type ToolSource } from '../tool-contract/tool.ts'
 
 const SHORTENED = 'shortened'
 /** Characters at a time. */

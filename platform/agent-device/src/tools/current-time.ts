@@ -1,5 +1,5 @@
 import { Type } from '@sinclair/typebox'
-import { defineTool } from './tool.ts'
+import { defineTool } from '../tool-contract/tool.ts'
 
 export const currentTimeTool = defineTool({
   key: 'system.time.current@1',

@@ -1,3 +1,4 @@
+import type { ToolSource } from '../tool-contract/tool.ts'
 import { currentTimeTool } from './current-time.ts'
 import { APPLY_PATCH, createApplyPatchTool } from './files/apply-patch.ts'
 import { diffFilesTool } from './files/diff-files.ts'
@@ -9,7 +10,6 @@ import { createSearchFilesTool } from './files/search-files.ts'
 import { createWriteFileTool, WRITE_FILE } from './files/write-file.ts'
 import type { DocumentTools } from './files/written-document.ts'
 import { terminalTool } from './terminal/terminal-tool.ts'
-import type { ToolSource } from './tool.ts'
 import { createWebFetchTool } from './web/web-fetch-tool.ts'
 
 /** By their keys: of the tools for members of shared projects, no other one leaves anything in the folder. */

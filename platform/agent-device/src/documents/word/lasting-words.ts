@@ -10,7 +10,7 @@ import {
   type XmlPlace,
   type XmlPlaces,
 } from '@quillstead/office-package/xml'
-import { ToolFailure } from '../../tools/tool-failure.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 
 /**
  * Office programs fill in some places of a document whenever they open it, such as the date of the day, and keep a second

@@ -1,4 +1,4 @@
-import { ToolFailure } from '../../tools/tool-failure.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 import type { Passage } from '../passage.ts'
 
 /** Words for a document that has looks of its own. Models know Markdown for all others, and may write it here too. */

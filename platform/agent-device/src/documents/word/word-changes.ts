@@ -6,7 +6,7 @@ import {
   type WordCell,
   type WordLine,
 } from '../../attachments/word-lines.ts'
-import { ToolFailure } from '../../tools/tool-failure.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 import type { PartSplices } from './part-splices.ts'
 import { likeParagraph, likeRow } from './word-copies.ts'
 import { createWordLetters, KEEPS_ITS_FORM } from './word-letters.ts'

@@ -1,7 +1,7 @@
 import { type EditableParts, openEditableParts } from '@quillstead/office-package/editable-parts'
 import type { XmlPlaces } from '@quillstead/office-package/xml'
 import { eachWordBlock, type WordBlock } from '../../attachments/word-lines.ts'
-import { ToolFailure } from '../../tools/tool-failure.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 import type { Written } from '../document-writer.ts'
 import { NOTHING_CHANGES, type Passage, replacePassage } from '../passage.ts'
 import { changedLines, linesChangedInPlace } from './changed-lines.ts'

@@ -3,7 +3,7 @@ import { nearest, valueOf } from '@quillstead/office-package/word-text'
 import { childOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { diffWordsWithSpace } from 'diff'
 import { type Letters, textOfLetters, type WordCell } from '../../attachments/word-lines.ts'
-import { ToolFailure } from '../../tools/tool-failure.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 import type { PartSplices } from './part-splices.ts'
 import { letterElements, runIn } from './word-copies.ts'
 

@@ -1,7 +1,7 @@
 import { decodeFile } from '@quillstead/types/decode-file'
 import { detectDelimiter, parseCsv } from 'hucre/csv'
-import { withoutMark } from '../../tools/files/text-file.ts'
-import { ToolFailure } from '../../tools/tool-failure.ts'
+import { withoutMark } from '../../files/text-file.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 import type { ReadNamed } from '../document-writer.ts'
 import { isAddress, nameIn } from '../named-file.ts'
 

@@ -1,4 +1,4 @@
-import { ToolFailure } from '../../tools/tool-failure.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 import { NO_FORMULA, openCalculation, type Result } from './calculation.ts'
 import { createFormulaReads, type FormulaReads, keyOf, type TypedCell } from './formula-reads.ts'
 import { reachesBeyond } from './foreign-formulas.ts'

@@ -2,7 +2,7 @@ import type { CellPlace } from '@quillstead/office-package/cell-places'
 import { withoutOldValue, withoutValue } from '../../attachments/formula-text.ts'
 import { MAX_COLUMNS } from '../../attachments/sheet-cells.ts'
 import { rowLine, sheetLine, type SheetRow, type SheetRows } from '../../attachments/sheet-text.ts'
-import { ToolFailure } from '../../tools/tool-failure.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 import { type Passage, replacePassage, requireOnce } from '../passage.ts'
 
 /** Another text in a cell, as somebody would type it. An empty one empties it. */

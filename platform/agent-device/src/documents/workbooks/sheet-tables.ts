@@ -1,6 +1,6 @@
 import { decodeString } from 'micromark-util-decode-string'
 import { withoutValue } from '../../attachments/formula-text.ts'
-import { ToolFailure } from '../../tools/tool-failure.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 import { typedValue, type TypedValue } from './typed-value.ts'
 
 /** What becomes a sheet: a Markdown table below a heading. */

@@ -1,5 +1,5 @@
 import { dayNumber } from '@quillstead/office-package/cell-dates'
-import { ToolFailure } from '../../tools/tool-failure.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 
 /** What somebody means by typing a text into a cell. */
 export type TypedValue =

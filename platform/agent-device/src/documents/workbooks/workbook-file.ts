@@ -1,7 +1,7 @@
 import { cellName, type CellPlace, columnLetters } from '@quillstead/office-package/cell-places'
 import { writeXlsx } from 'hucre/xlsx'
 import { VALUE_MARK } from '../../attachments/formula-text.ts'
-import { ToolFailure } from '../../tools/tool-failure.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 import type { ReadNamed, Written } from '../document-writer.ts'
 import { listOf } from '../remarks.ts'
 import { type Calculation, NO_FORMULA, openCalculation, type Result, UNKNOWN_NAME, WHEN_OPENED } from './calculation.ts'

@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Value } from '@sinclair/typebox/value'
-import { parseLoosely } from '../../tools/loose-json.ts'
+import { parseLoosely } from '../../tool-contract/loose-json.ts'
 import { callName, maybe, parseArguments } from '../providers/model-format.ts'
 import { isQuoted } from './quotations.ts'
 

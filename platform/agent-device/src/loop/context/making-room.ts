@@ -1,4 +1,4 @@
-import { shortened } from './shortened.ts'
+import { shortened } from '../../content/shortened.ts'
 import { add, sizeOfMessage, sizeOfRound, type ToldRun } from './told-run.ts'
 import { restIn } from './users-words.ts'
 

@@ -1,5 +1,5 @@
 import type { ToldRun } from './told-run.ts'
-import { brief } from './shortened.ts'
+import { brief } from '../../content/shortened.ts'
 
 /** A piece of a conversation in plain words, for whoever takes notes of it. */
 export interface RecordPiece {

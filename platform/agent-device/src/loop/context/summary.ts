@@ -1,5 +1,5 @@
+import { shortened } from '../../content/shortened.ts'
 import { CHAT_SUMMARY_NOTE, type RunJournal, type RunSheet, SUMMARY_NOTE } from '../../ledger/run-journal.ts'
-import { shortened } from './shortened.ts'
 import { earlierWords } from './users-words.ts'
 
 /** What stands for the beginning of a conversation that has become too long. */

@@ -1,5 +1,5 @@
+import type { ToldText } from '../../content/shortened.ts'
 import type { Round } from '../providers/model-format.ts'
-import type { ToldText } from './shortened.ts'
 import type { Summary } from './summary.ts'
 
 /** What a model has been told of a conversation. It only grows until it has to be condensed: that is read quickly. */

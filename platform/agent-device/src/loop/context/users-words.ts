@@ -1,6 +1,6 @@
+import { shortened } from '../../content/shortened.ts'
 import { readMessage } from '../../content/user-words.ts'
 import type { RunJournal, RunSheet } from '../../ledger/run-journal.ts'
-import { shortened } from './shortened.ts'
 
 type Message = RunSheet['message']
 

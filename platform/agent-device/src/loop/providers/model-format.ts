@@ -4,7 +4,7 @@ import { Value } from '@sinclair/typebox/value'
 import { parseJson } from '@quillstead/types/untested-values'
 import { RUN_REASONS } from '@quillstead/types/run-reasons'
 import { DeviceFailure } from '../../failure.ts'
-import { parseLoosely } from '../../tools/loose-json.ts'
+import { parseLoosely } from '../../tool-contract/loose-json.ts'
 
 /** How a family of providers wants to be asked, and how it answers. */
 export interface ModelFormat {

@@ -6,9 +6,9 @@ import {
   LentDirectoryEntryKind as Entry,
 } from '@quillstead/agent-protocol/hosted_device_resource_transfer'
 import { expect, test } from 'vitest'
-import type { KeptTexts } from '../../attachments/kept-texts.ts'
-import type { ToolCall, ToolRound } from '../../tools/tool.ts'
-import type { Workplace } from '../../tools/workplace.ts'
+import type { KeptTexts } from '../../files/kept-texts.ts'
+import type { ToolCall, ToolRound } from '../../tool-contract/tool.ts'
+import type { Workplace } from '../../tool-contract/workplace.ts'
 import { HomeRefusal } from '../contract.ts'
 import type { Lender } from './lenders.ts'
 import { createLentTools } from './lent-tools.ts'

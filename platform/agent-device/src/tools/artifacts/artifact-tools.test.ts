@@ -5,8 +5,8 @@ import { call, type Turn } from '@quillstead/test-model-provider/turns'
 import { unzipSync } from 'fflate'
 import { afterEach, expect, test } from 'vitest'
 import { turnedPhoto } from '../../attachments/documents.fixture.ts'
+import { editFile } from '../../commands/file-edits.fixture.ts'
 import { startConversation } from '../../conversations.fixture.ts'
-import { editFile } from '../../files/file-edits.fixture.ts'
 import { openTestAgent, routeTo, type TestAgent } from '../../loop/agent-loop.fixture.ts'
 
 let agent: TestAgent

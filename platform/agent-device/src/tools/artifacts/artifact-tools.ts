@@ -1,6 +1,6 @@
+import type { DeckPublisher } from '../../artifacts/published-deck.ts'
 import type { Ledger } from '../../ledger/ledger.ts'
-import type { DeckPublisher } from '../../presentations/published-deck.ts'
-import type { ToolSource } from '../tool.ts'
+import type { ToolSource } from '../../tool-contract/tool.ts'
 import { createNoteTool } from './note-tool.ts'
 import { createOwnFileTools, type OwnFileToolDependencies } from './own-file-tools.ts'
 import { createPublishTool } from './publish-tool.ts'

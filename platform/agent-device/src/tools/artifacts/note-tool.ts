@@ -3,7 +3,7 @@ import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import { Type } from '@sinclair/typebox'
 import type { ArtifactStore } from '../../artifacts/artifact-store.ts'
 import type { ContentStore } from '../../content/content-store.ts'
-import { defineTool, type Tool } from '../tool.ts'
+import { defineTool, type Tool } from '../../tool-contract/tool.ts'
 import { titleOf } from './titles.ts'
 
 export const NOTE_TOOL = 'artifact_note_create'

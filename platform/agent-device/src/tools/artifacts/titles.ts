@@ -1,4 +1,4 @@
-import { ToolFailure } from '../tool-failure.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 
 const MAX_TITLE = 200
 

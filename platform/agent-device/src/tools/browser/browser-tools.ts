@@ -11,12 +11,12 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Application } from '../../application/application.ts'
 import type { RunJournal } from '../../ledger/run-journal.ts'
 import type { FollowedConversations } from '../../projection/followed-conversations.ts'
-import type { Leave } from '../leave.ts'
-import { ToolFailure } from '../tool-failure.ts'
-import { defineTool, type ToolCall, type ToolRound, type ToolSource } from '../tool.ts'
+import type { Leave } from '../../tool-contract/leave.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
+import { defineTool, type ToolCall, type ToolRound, type ToolSource } from '../../tool-contract/tool.ts'
+import { type Place, placeToRead, type Workplace } from '../../tool-contract/workplace.ts'
 import { leaveToOpen, leaveToUpload, leaveToWriteTo } from '../web/site-leave.ts'
 import { siteOf } from '../web/site-names.ts'
-import { type Place, placeToRead, type Workplace } from '../workplace.ts'
 
 export interface BrowserToolsDependencies {
   application: Application

@@ -2,9 +2,9 @@ import { readFile } from 'node:fs/promises'
 import { type Static, Type } from '@sinclair/typebox'
 import type { Application } from '../../application/application.ts'
 import type { RunJournal } from '../../ledger/run-journal.ts'
-import { ToolFailure } from '../tool-failure.ts'
-import { defineTool, type ToolSource } from '../tool.ts'
-import type { Leave } from '../leave.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
+import { defineTool, type ToolSource } from '../../tool-contract/tool.ts'
+import type { Leave } from '../../tool-contract/leave.ts'
 
 export interface ComputerToolsDependencies {
   application: Application

@@ -1,8 +1,8 @@
 import { Type } from '@sinclair/typebox'
-import { defineTool } from '../tool.ts'
-import { leaveToRead, locate, placeToRead } from '../workplace.ts'
+import { readTextFile } from '../../files/text-file.ts'
+import { defineTool } from '../../tool-contract/tool.ts'
+import { leaveToRead, locate, placeToRead } from '../../tool-contract/workplace.ts'
 import { differenceOf } from './difference.ts'
-import { readTextFile } from './text-file.ts'
 
 export const diffFilesTool = defineTool({
   key: 'device.workspace.file.diff@2',

@@ -1,5 +1,5 @@
 import { formatPatch, structuredPatch } from 'diff'
-import { linesOf } from './text-file.ts'
+import { linesOf } from '../../files/text-file.ts'
 
 const MAX_MS = 200
 const MAX_DIFFERENCE = 32 * 1024

@@ -1,9 +1,9 @@
 import path from 'node:path'
 import { Type } from '@sinclair/typebox'
-import { defineTool } from '../tool.ts'
-import { leaveToRead, locate, placeToRead } from '../workplace.ts'
+import { walk, type WalkedFile } from '../../files/walk.ts'
+import { defineTool } from '../../tool-contract/tool.ts'
+import { leaveToRead, locate, placeToRead } from '../../tool-contract/workplace.ts'
 import { filesNamed } from './patterns.ts'
-import { walk, type WalkedFile } from './walk.ts'
 
 const MAX_FILES = 500
 const MAX_VISITED = 200_000

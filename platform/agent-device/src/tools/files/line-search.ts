@@ -1,5 +1,5 @@
 import { Type } from '@sinclair/typebox'
-import { ToolFailure } from '../tool-failure.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 import { createMatcher } from './patterns.ts'
 
 const MAX_MATCHES = 100

@@ -1,8 +1,8 @@
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { Type } from '@sinclair/typebox'
-import { defineTool } from '../tool.ts'
-import { leaveToRead, locate, placeToRead } from '../workplace.ts'
+import { defineTool } from '../../tool-contract/tool.ts'
+import { leaveToRead, locate, placeToRead } from '../../tool-contract/workplace.ts'
 
 const MAX_ENTRIES = 500
 

@@ -1,11 +1,18 @@
 import path from 'node:path'
 import type { ReadNamed } from '../../documents/document-writer.ts'
 import { isAddress, nameIn } from '../../documents/named-file.ts'
-import type { Leave } from '../leave.ts'
-import type { ToolCall } from '../tool.ts'
-import { ToolFailure } from '../tool-failure.ts'
-import { leaveToRead, leaveToWrite, locate, type Place, placeToRead, type Workplace } from '../workplace.ts'
-import { isThere, readWholeFile } from './text-file.ts'
+import type { Leave } from '../../tool-contract/leave.ts'
+import type { ToolCall } from '../../tool-contract/tool.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
+import {
+  leaveToRead,
+  leaveToWrite,
+  locate,
+  type Place,
+  placeToRead,
+  type Workplace,
+} from '../../tool-contract/workplace.ts'
+import { isThere, readWholeFile } from '../../files/text-file.ts'
 
 /** The pictures and tables that a document shows, by the names that its text has for them. */
 

@@ -1,8 +1,8 @@
 import path from 'node:path'
 import { createContext, Script } from 'node:vm'
 import picomatch from 'picomatch'
-import { ToolFailure } from '../tool-failure.ts'
-import type { WalkedFile } from './walk.ts'
+import type { WalkedFile } from '../../files/walk.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 
 export interface Matcher {
   /** Answers the places of the texts that match, list by list. */

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
-import type { KeptTexts } from '../../attachments/kept-texts.ts'
-import { shownToModels } from '../pictures/kept-picture.ts'
-import type { ToolPicture } from '../tool.ts'
-import type { Place } from '../workplace.ts'
-import { isText, readWholeFile } from './text-file.ts'
+import { shownToModels } from '../../files/kept-picture.ts'
+import type { KeptTexts } from '../../files/kept-texts.ts'
+import { isText, readWholeFile } from '../../files/text-file.ts'
+import type { ToolPicture } from '../../tool-contract/tool.ts'
+import type { Place } from '../../tool-contract/workplace.ts'
 
 /** What a tool says of a picture that it has found. */
 export interface FoundPicture {

@@ -1,10 +1,10 @@
 import { Type } from '@sinclair/typebox'
-import type { KeptTexts } from '../../attachments/kept-texts.ts'
-import { defineTool, type Tool } from '../tool.ts'
-import { leaveToRead, locate, placeToRead } from '../workplace.ts'
+import type { KeptTexts } from '../../files/kept-texts.ts'
+import { partOf, readWholeFile, tellPart } from '../../files/text-file.ts'
+import { defineTool, type Tool } from '../../tool-contract/tool.ts'
+import { leaveToRead, locate, placeToRead } from '../../tool-contract/workplace.ts'
 import { findPicture, readPicture } from './picture-file.ts'
 import { readText } from './readable-text.ts'
-import { partOf, readWholeFile, tellPart } from './text-file.ts'
 
 export function createReadFileTool(texts: KeptTexts): Tool {
   return defineTool({

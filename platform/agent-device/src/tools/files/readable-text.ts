@@ -1,7 +1,7 @@
 import { documentKindOf } from '../../attachments/document.ts'
-import type { KeptTexts } from '../../attachments/kept-texts.ts'
-import { ToolFailure } from '../tool-failure.ts'
-import { textIn } from './text-file.ts'
+import type { KeptTexts } from '../../files/kept-texts.ts'
+import { textIn } from '../../files/text-file.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 
 /** What there is to read in a file, whether it is a text or a document. */
 export async function readText(bytes: Buffer, name: string, texts: KeptTexts, signal: AbortSignal): Promise<string> {

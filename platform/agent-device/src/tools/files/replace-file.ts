@@ -4,8 +4,8 @@ import { chmod, constants, copyFile, link, lstat, mkdir, rename, rm, unlink, wri
 import path from 'node:path'
 import { hasSameContent } from '../../files/file-revision.ts'
 import { placeForRemovedFile } from '../../files/workspace-file-removal.ts'
-import { ToolFailure } from '../tool-failure.ts'
-import type { Place, Workplace } from '../workplace.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
+import type { Place, Workplace } from '../../tool-contract/workplace.ts'
 
 export interface WrittenFile {
   path: string

@@ -1,5 +1,5 @@
-import { ToolFailure } from '../tool-failure.ts'
-import { MARK, type TextFile } from './text-file.ts'
+import { MARK, type TextFile } from '../../files/text-file.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 
 /** A text that takes the place of another one, in a form that whoever reads that file goes on understanding. */
 export async function encodeLike(

@@ -1,11 +1,11 @@
 import path from 'node:path'
-import type { KeptTexts } from '../../attachments/kept-texts.ts'
 import type { DocumentWriter, WritableKind, Written } from '../../documents/document-writer.ts'
-import { ToolFailure } from '../tool-failure.ts'
-import type { Place, Workplace } from '../workplace.ts'
+import type { KeptTexts } from '../../files/kept-texts.ts'
+import { isText, isThere, type WholeFile } from '../../files/text-file.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
+import type { Place, Workplace } from '../../tool-contract/workplace.ts'
 import { type Difference, differenceOf } from './difference.ts'
 import { replaceFile, type WrittenFile } from './replace-file.ts'
-import { isText, isThere, type WholeFile } from './text-file.ts'
 
 export interface DocumentTools {
   texts: KeptTexts

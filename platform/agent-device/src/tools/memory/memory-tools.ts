@@ -8,9 +8,9 @@ import type {
 import { Type } from '@sinclair/typebox'
 import { type Experiences, isFact, MAX_COMPARED } from '../../learning/experiences.ts'
 import type { Experience, LearningStore } from '../../learning/learning-store.ts'
-import { ToolFailure } from '../tool-failure.ts'
-import { defineTool, type ToolSource } from '../tool.ts'
-import type { Leave } from '../leave.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
+import { defineTool, type ToolSource } from '../../tool-contract/tool.ts'
+import type { Leave } from '../../tool-contract/leave.ts'
 
 const MAX_BYTES = 2000
 const MAX_RESULTS = 20

@@ -3,9 +3,9 @@ import path from 'node:path'
 import { moveWithoutOverwrite, temporarySibling, writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
 import { hasCode } from '@quillstead/desktop-host-storage/has-code'
 import type { OwnFiles } from '../../files/own-files.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
+import { placeToWrite, type Workplace } from '../../tool-contract/workplace.ts'
 import { titleOf } from '../artifacts/titles.ts'
-import { ToolFailure } from '../tool-failure.ts'
-import { placeToWrite, type Workplace } from '../workplace.ts'
 
 /** Where a new picture goes. No other file gives way to it: it takes the next free name, such as "plan 2.png". */
 export interface PicturePlace {

@@ -9,7 +9,7 @@ import { automationsOf } from '../../automations/automations.fixture.ts'
 import { startConversation } from '../../conversations.fixture.ts'
 import { openTestAgent, routeTo, type TestAgent } from '../../loop/agent-loop.fixture.ts'
 import type { PictureCalls } from '../../loop/picture-calls.ts'
-import type { ToolRound } from '../tool.ts'
+import type { ToolRound } from '../../tool-contract/tool.ts'
 import { TEST_TEXTS } from '../tools.fixture.ts'
 import { createPictureTools } from './picture-tool.ts'
 

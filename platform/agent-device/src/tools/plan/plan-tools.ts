@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { RunJournal } from '../../ledger/run-journal.ts'
-import { defineTool, type ToolSource } from '../tool.ts'
+import { defineTool, type ToolSource } from '../../tool-contract/tool.ts'
 
 const PLAN = 'plan'
 const MAX_STEPS = 100

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { told } from '../tool.ts'
+import { told } from '../../tool-contract/tool.ts'
 import { AUTHOR_SCHEMA, readAuthorCall } from './author-arguments.ts'
 
 const page = (...pages: object[]) => pages.map((one) => ({ action: 'add', page: one }))

@@ -2,9 +2,9 @@ import type { Page } from '@quillstead/office-engine/writing/page'
 import { isJsonObject, type JsonObject, ownMember } from '@quillstead/types/json-object'
 import { type Static, type TObject, type TSchema, Type } from '@sinclair/typebox'
 import type { SlideEdit } from '../../presentations/deck-work.ts'
-import { parseLoosely } from '../loose-json.ts'
-import { ToolFailure } from '../tool-failure.ts'
-import { checkArguments } from '../tool.ts'
+import { parseLoosely } from '../../tool-contract/loose-json.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
+import { checkArguments } from '../../tool-contract/tool.ts'
 
 export const OPERATIONS = [
   'describe',

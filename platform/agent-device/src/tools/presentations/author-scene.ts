@@ -1,13 +1,13 @@
 import type { ArtifactStore } from '../../artifacts/artifact-store.ts'
+import type { DeckPublisher } from '../../artifacts/published-deck.ts'
 import type { ContentStore } from '../../content/content-store.ts'
 import type { OwnFiles } from '../../files/own-files.ts'
 import type { RunJournal } from '../../ledger/run-journal.ts'
 import type { WorkOnDeck } from '../../presentations/deck-work.ts'
 import type { Drafts } from '../../presentations/drafts.ts'
-import type { DeckPublisher } from '../../presentations/published-deck.ts'
 import type { TemplateFiles } from '../../presentations/template-files.ts'
-import type { ToolCall } from '../tool.ts'
-import type { Workplace } from '../workplace.ts'
+import type { ToolCall } from '../../tool-contract/tool.ts'
+import type { Workplace } from '../../tool-contract/workplace.ts'
 import type { AuthorAnswer } from './author-answers.ts'
 
 export interface AuthorDependencies {

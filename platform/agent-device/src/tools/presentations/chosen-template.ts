@@ -1,7 +1,7 @@
 import type { Draft } from '../../presentations/drafts.ts'
 import { type KnownTemplate, templateNamed, type TemplateFiles } from '../../presentations/template-files.ts'
-import { ToolFailure } from '../tool-failure.ts'
-import type { ToolCall } from '../tool.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
+import type { ToolCall } from '../../tool-contract/tool.ts'
 import type { AuthorDependencies } from './author-scene.ts'
 
 /** By its reference, or by the name that people know. Without any it is what a message has chosen last. */

@@ -4,9 +4,9 @@ import { writeNewFile } from '@quillstead/desktop-host-storage/durable-files'
 import type { ContentRef } from '@quillstead/agent-protocol/common'
 import { isUuidText } from '@quillstead/types/uuid'
 import type { SlideEdit } from '../../presentations/deck-work.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
+import { locate, type Place, placeToRead, type Workplace } from '../../tool-contract/workplace.ts'
 import { findAttachment } from '../attachments/attachment-tools.ts'
-import { ToolFailure } from '../tool-failure.ts'
-import { locate, type Place, placeToRead, type Workplace } from '../workplace.ts'
 import type { AuthorDependencies, AuthorScene } from './author-scene.ts'
 
 const MAX_PICTURE = 32 * 1024 * 1024

@@ -13,12 +13,12 @@ import { type Static, Type } from '@sinclair/typebox'
 import { usableDefinition } from '../../automations/automation-definition.ts'
 import type { AutomationStore } from '../../automations/automation-store.ts'
 import { definitionOf, type Occurrences } from '../../automations/occurrences.ts'
+import { systemZone, type Time, timingOf } from '../../automations/schedule-times.ts'
 import type { AutomationRow } from '../../ledger/tables/automations.ts'
-import { defineTool, type ToolSource } from '../tool.ts'
-import type { Leave } from '../leave.ts'
-import type { Workplace } from '../workplace.ts'
+import type { Leave } from '../../tool-contract/leave.ts'
+import { defineTool, type ToolSource } from '../../tool-contract/tool.ts'
+import type { Workplace } from '../../tool-contract/workplace.ts'
 import { askedSchedule, jobOf, objectiveOf, scheduleText } from './schedule-jobs.ts'
-import { systemZone, type Time, timingOf } from './schedule-times.ts'
 
 const TIME = {
   at: Type.Optional(Type.String({ description: 'Once: date and time of the user, as in 2026-03-01T08:00' })),

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { isFreeToRead, isFreeToWrite, isRunByGit, type Place } from '../workplace.ts'
+import { isFreeToRead, isFreeToWrite, isRunByGit, type Place } from '../../tool-contract/workplace.ts'
 import { isAccountProgram, staysInAccount } from './account-commands.ts'
 import type { CommandPart, CommandWord } from './command-parts.ts'
 import { exists, leadsInside, type Standpoint, wordLeadsInside } from './command-places.ts'

@@ -1,4 +1,4 @@
-import type { Workplace } from '../workplace.ts'
+import type { Workplace } from '../../tool-contract/workplace.ts'
 import { lastingForCommand } from './command-leave.ts'
 
 /** What a lasting "yes" to a command counts for: first words, "the very command", or "nothing to ask". */

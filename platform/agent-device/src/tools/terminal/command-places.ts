@@ -1,6 +1,6 @@
 import { access, lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
-import { isFreeToRead, isFreeToWrite, locate, type Place, type Workplace } from '../workplace.ts'
+import { isFreeToRead, isFreeToWrite, locate, type Place, type Workplace } from '../../tool-contract/workplace.ts'
 import type { CommandWord } from './command-parts.ts'
 
 /** Where a part of a command runs, and after what. */

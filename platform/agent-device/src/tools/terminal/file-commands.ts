@@ -1,6 +1,6 @@
 import { lstat, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { isFreeToWrite, isRunByGit } from '../workplace.ts'
+import { isFreeToWrite, isRunByGit } from '../../tool-contract/workplace.ts'
 import { type HarmlessOptions, operandsOf } from './command-options.ts'
 import type { CommandWord } from './command-parts.ts'
 import { leadsInside, namesThatFit, neighboursLeadInside, type Standpoint, wordLeadsInside } from './command-places.ts'

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
-import { isWithin } from '../workplace.ts'
+import { isWithin } from '../../tool-contract/workplace.ts'
 import { type HarmlessOptions, operandsOf } from './command-options.ts'
 import type { CommandPart, CommandWord } from './command-parts.ts'
 import { leadsInside, type Standpoint, wordLeadsInside } from './command-places.ts'

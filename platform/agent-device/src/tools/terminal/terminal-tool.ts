@@ -1,6 +1,6 @@
 import { Type } from '@sinclair/typebox'
-import { defineTool } from '../tool.ts'
-import { folderForCommands } from '../workplace.ts'
+import { defineTool } from '../../tool-contract/tool.ts'
+import { folderForCommands } from '../../tool-contract/workplace.ts'
 import { lastingForCommand } from './command-leave.ts'
 import { runCommand } from './run-command.ts'
 

@@ -5,7 +5,7 @@ import https from 'node:https'
 import { isIP, type LookupFunction } from 'node:net'
 import { pipeline, type Readable, type Transform } from 'node:stream'
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib'
-import { ToolFailure } from '../tool-failure.ts'
+import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 import { isSameSite } from './site-names.ts'
 
 export interface DownloadOptions {

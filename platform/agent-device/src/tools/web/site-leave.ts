@@ -1,7 +1,7 @@
 import { lookup } from 'node:dns/promises'
 import { isIP } from 'node:net'
 import { isPublicAddress } from '@quillstead/desktop-host-storage/public-addresses'
-import type { LastingLeave, Leave } from '../leave.ts'
+import type { LastingLeave, Leave } from '../../tool-contract/leave.ts'
 import { leaveName, siteOf, sitesWithin } from './site-names.ts'
 
 /**

@@ -3,7 +3,7 @@ import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
-import type { ToolCall } from '../tool.ts'
+import type { ToolCall } from '../../tool-contract/tool.ts'
 import { TEST_CALL } from '../tools.fixture.ts'
 import { createWebFetchTool } from './web-fetch-tool.ts'
 

@@ -1,7 +1,7 @@
-import type { RunReader } from '../ledger/run-reader.ts'
-import type { RunRow } from '../ledger/tables/conversations.ts'
-import type { Store } from '../storage/store.ts'
-import type { GoalOnItsWay, PursuitNotes } from './goal-store.ts'
+import type { RunReader } from '../../ledger/run-reader.ts'
+import type { RunRow } from '../../ledger/tables/conversations.ts'
+import type { Store } from '../../storage/store.ts'
+import type { GoalOnItsWay, PursuitNotes } from '../goal-store.ts'
 
 /** Adds what a run has cost, with all its sub-agents. */
 export type CountUsage = (way: GoalOnItsWay, run: RunRow) => void

@@ -15,9 +15,9 @@ import {
   startConversation,
   type TestDevice,
   type userOf,
-} from '../conversations.fixture.ts'
-import type { Verdict } from './evaluation.ts'
-import { decide, goalsOf } from './goals.fixture.ts'
+} from '../../conversations.fixture.ts'
+import type { Verdict } from '../../loop/evaluation.ts'
+import { decide, goalsOf } from '../goals.fixture.ts'
 
 const MINUTE_MS = 60_000
 const DAY_MS = 24 * 60 * MINUTE_MS

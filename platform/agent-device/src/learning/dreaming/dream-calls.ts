@@ -2,10 +2,10 @@ import { ExperienceKind as Kind } from '@quillstead/agent-protocol/evolution_ser
 import type { DeviceDirectModelRoute } from '@quillstead/agent-protocol/runtime'
 import { type Static, type TObject, Type } from '@sinclair/typebox'
 import { Value } from '@sinclair/typebox/value'
-import { DeviceFailure } from '../failure.ts'
-import { brief } from '../loop/context/shortened.ts'
-import type { ModelCalls } from '../loop/model-calls.ts'
-import type { NewExperience } from './learning-store.ts'
+import { brief } from '../../content/shortened.ts'
+import { DeviceFailure } from '../../failure.ts'
+import type { ModelCalls } from '../../loop/model-calls.ts'
+import type { NewExperience } from '../learning-store.ts'
 
 /** A finished run, as the dreaming model is told of it. */
 export interface DreamSource {

@@ -1,7 +1,7 @@
 import type { MessageInitShape } from '@bufbuild/protobuf'
 import { type AutomationGoalDefinition, AutomationScheduleSchema } from '@quillstead/agent-protocol/local_runtime'
 import { create } from '@bufbuild/protobuf'
-import { ToolFailure } from '../tool-failure.ts'
+import { ToolFailure } from '../tool-contract/tool-failure.ts'
 
 /** One of them. */
 export interface Time {

@@ -1,6 +1,6 @@
-import type { KeptTexts } from '../../attachments/kept-texts.ts'
-import type { ContentStore } from '../../content/content-store.ts'
-import type { ToolPicture } from '../tool.ts'
+import type { ContentStore } from '../content/content-store.ts'
+import type { ToolPicture } from '../tool-contract/tool.ts'
+import type { KeptTexts } from './kept-texts.ts'
 
 /** For models that see. Nothing when they can't take the picture. */
 export async function shownToModels(bytes: Uint8Array, texts: Pick<KeptTexts, 'picture'>): Promise<ToolPicture[]> {

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import type { DeviceBootstrap } from '../surroundings.ts'
-import type { Workplace } from '../tools/workplace.ts'
+import type { Workplace } from './workplace.ts'
 
 /** Knows where each conversation works. */
 export interface Workplaces {

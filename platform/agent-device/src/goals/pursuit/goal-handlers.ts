@@ -13,11 +13,11 @@ import {
   StandingGoalStatus as Status,
   StandingGoalWaitKind,
 } from '@quillstead/agent-protocol/standing_goal'
-import { DeviceFailure } from '../failure.ts'
-import type { DeviceHandlers } from '../handlers.ts'
-import type { Ledger } from '../ledger/ledger.ts'
-import type { ConversationRow } from '../ledger/tables/conversations.ts'
-import type { GoalStore } from './goal-store.ts'
+import { DeviceFailure } from '../../failure.ts'
+import type { DeviceHandlers } from '../../handlers.ts'
+import type { Ledger } from '../../ledger/ledger.ts'
+import type { ConversationRow } from '../../ledger/tables/conversations.ts'
+import type { GoalStore } from '../goal-store.ts'
 import type { Pursuits } from './pursuit.ts'
 
 /** What the user does with goals. Whoever has not seen the latest state of one can't change it. */

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { OutputChannel } from '@quillstead/agent-protocol/records'
 import { parse } from 'partial-json'
 import type { OutputWriter, RunJournal } from '../ledger/run-journal.ts'
-import type { ArgumentsPart } from '../loop/providers/model-format.ts'
 import { NOTE_TOOL } from '../tools/artifacts/note-tool.ts'
+import type { ArgumentsPart } from './providers/model-format.ts'
 
 /** Shows notes while a model still writes them: their texts come among the arguments of its calls. */
 export interface NotePreviews {

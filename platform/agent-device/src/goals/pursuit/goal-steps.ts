@@ -16,19 +16,19 @@ import {
   StandingGoalWaitBarrierSchema,
   StandingGoalWaitKind as Wait,
 } from '@quillstead/agent-protocol/standing_goal'
-import type { RunStopper } from '../commands/run-stopper.ts'
-import type { ContentStore } from '../content/content-store.ts'
-import type { Ledger } from '../ledger/ledger.ts'
-import type { RunJournal } from '../ledger/run-journal.ts'
-import type { RunReader } from '../ledger/run-reader.ts'
-import { whyWorkspaceRests } from '../ledger/shared-workspaces.ts'
-import { SHOWN_RUNS } from '../ledger/shown-runs.ts'
-import type { RunRow } from '../ledger/tables/conversations.ts'
+import type { RunStopper } from '../../commands/run-stopper.ts'
+import type { ContentStore } from '../../content/content-store.ts'
+import type { Ledger } from '../../ledger/ledger.ts'
+import type { RunJournal } from '../../ledger/run-journal.ts'
+import type { RunReader } from '../../ledger/run-reader.ts'
+import { whyWorkspaceRests } from '../../ledger/shared-workspaces.ts'
+import { SHOWN_RUNS } from '../../ledger/shown-runs.ts'
+import type { RunRow } from '../../ledger/tables/conversations.ts'
+import { type Verdict, verdictOf } from '../../loop/evaluation.ts'
+import type { EvaluationNotes, GoalOnItsWay } from '../goal-store.ts'
+import { nextStep, questionAbout } from '../goal-texts.ts'
+import { createWorkTeller } from '../work-done.ts'
 import { createUsageCounter, spentBudget, usageAt } from './budget.ts'
-import { type Verdict, verdictOf } from './evaluation.ts'
-import type { EvaluationNotes, GoalOnItsWay } from './goal-store.ts'
-import { nextStep, questionAbout } from './goal-texts.ts'
-import { createWorkTeller } from './work-done.ts'
 
 /** Decides after each run what comes next on the way to a goal. Whoever calls it keeps what has changed. */
 export interface GoalSteps {

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import type { Sha256 } from '@quillstead/agent-protocol/common'
 import type { TextEditOperation } from '@quillstead/agent-protocol/runtime'
 import { DeviceFailure } from '../failure.ts'
-import { isText } from '../tools/files/text-file.ts'
+import { isText } from '../files/text-file.ts'
 
 /** One change after the other. Each says what it expects to find, and all fail when one doesn't. */
 export function applyTextEdits(text: Uint8Array, edits: readonly TextEditOperation[]): Uint8Array {

@@ -1,7 +1,7 @@
 import { breakOff, hold, pause, send, type Step } from '@quillstead/test-model-provider/turns'
 import { afterEach, expect, test, vi } from 'vitest'
 import { projectionOf } from '../conversations.fixture.ts'
-import { openTestAgent, type TestAgent } from '../loop/agent-loop.fixture.ts'
+import { openTestAgent, type TestAgent } from './agent-loop.fixture.ts'
 
 let agent: TestAgent
 afterEach(() => agent.close())

@@ -2,8 +2,8 @@ import { isUtf8 } from 'node:buffer'
 import { type BigIntStats, constants } from 'node:fs'
 import { access, open } from 'node:fs/promises'
 import { encodingOf } from '@quillstead/types/decode-file'
-import { ToolFailure } from '../tool-failure.ts'
-import type { Place } from '../workplace.ts'
+import { ToolFailure } from '../tool-contract/tool-failure.ts'
+import type { Place } from '../tool-contract/workplace.ts'
 
 export interface WholeFile {
   bytes: Buffer

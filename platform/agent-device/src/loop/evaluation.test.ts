@@ -2,8 +2,8 @@ import { StandingGoalPhase as Phase, StandingGoalStatus as Status } from '@quill
 import { call, type ReceivedRequest, refuse, type Turn } from '@quillstead/test-model-provider/turns'
 import { afterEach, expect, test, vi } from 'vitest'
 import { projectionOf } from '../conversations.fixture.ts'
-import { openTestAgent, type TestAgent } from '../loop/agent-loop.fixture.ts'
-import { goalsOf } from './goals.fixture.ts'
+import { goalsOf } from '../goals/goals.fixture.ts'
+import { openTestAgent, type TestAgent } from './agent-loop.fixture.ts'
 
 let agent: TestAgent
 afterEach(() => agent.close())

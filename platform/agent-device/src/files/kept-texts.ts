@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto'
 import { createTurns } from '@quillstead/desktop-host-storage/turns'
 import { unlessAborted } from '@quillstead/desktop-host-storage/unless-aborted'
+import { readInProcess } from '../attachments/attachment-process.ts'
+import type { DocumentKind, DocumentText } from '../attachments/document.ts'
+import type { AttachmentRequest } from '../attachments/read-attachment.ts'
 import type { ContentStore } from '../content/content-store.ts'
-import { UNKNOWN_TYPE } from '../files/file-contents.ts'
 import type { RunJournal } from '../ledger/run-journal.ts'
-import { readInProcess } from './attachment-process.ts'
-import type { DocumentKind, DocumentText } from './document.ts'
-import type { AttachmentRequest } from './read-attachment.ts'
+import { UNKNOWN_TYPE } from './file-contents.ts'
 
 /** What is in documents and pictures. Each file is read once, wherever it comes from: the outcome is kept. */
 export interface KeptTexts {

@@ -6,7 +6,7 @@ import { PPTX_MEDIA_TYPE } from '@quillstead/artifact-contract/media-types'
 import type { DeckDrawer } from '@quillstead/office-engine/deck/deck-drawer'
 import type { DrawnDeck, DrawnPage } from '@quillstead/office-engine/deck/draw-deck'
 import { v5 } from 'uuid'
-import type { OpenedFile } from '../files/found-file.ts'
+import type { OpenedFile } from './found-file.ts'
 
 /** Pictures of the slides of presentations, wherever those lie. They are drawn when somebody wants to see them. */
 export interface SlidePreviews {

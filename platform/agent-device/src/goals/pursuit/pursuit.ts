@@ -4,10 +4,10 @@ import {
   StandingGoalPursuitSchema,
   StandingGoalStatus as Status,
 } from '@quillstead/agent-protocol/standing_goal'
-import { MAX_PAUSE_MS } from '../ledger/run-journal.ts'
+import { MAX_PAUSE_MS } from '../../ledger/run-journal.ts'
+import type { GoalOnItsWay, GoalStore } from '../goal-store.ts'
 import { usageAt } from './budget.ts'
 import { createGoalSteps, ENDS, type GoalStepsDependencies } from './goal-steps.ts'
-import type { GoalOnItsWay, GoalStore } from './goal-store.ts'
 
 /** Lets the agent work towards goals, one run after another, also after a restart. */
 export interface Pursuits {

@@ -2,7 +2,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { createContext, Script } from 'node:vm'
 import ignore, { type Ignore } from 'ignore'
-import { isWithin, type Workplace } from '../workplace.ts'
+import { isWithin, type Workplace } from '../tool-contract/workplace.ts'
 
 export interface WalkedFile {
   real: string

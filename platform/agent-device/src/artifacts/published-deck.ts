@@ -11,8 +11,8 @@ import {
 import type { ContentRef } from '@quillstead/agent-protocol/common'
 import type { DeckDrawer } from '@quillstead/office-engine/deck/deck-drawer'
 import type { DrawnDeck } from '@quillstead/office-engine/deck/draw-deck'
-import type { VersionContent } from '../artifacts/artifact-store.ts'
 import type { ContentStore } from '../content/content-store.ts'
+import type { VersionContent } from './artifact-store.ts'
 
 /** Makes a presentation ready to stay: with pictures of its slides, and all that the player needs. */
 export interface DeckPublisher {
