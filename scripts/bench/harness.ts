@@ -14,6 +14,7 @@ export interface Benchmark {
     ratio?: number
     /** Above the peer's median. */
     added?: number
+    median?: number
     /** For every single run. */
     longest?: number
   }
@@ -48,6 +49,7 @@ export async function measure(benchmark: Benchmark): Promise<Outcome> {
   const hold = (value: number, highest: number | undefined, text: (value: number) => string) => {
     if (highest !== undefined && value > highest) exceeded.push(`${text(value)}, allowed are ${text(highest)}`)
   }
+  hold(own, limit.median, amount)
   hold(longest, limit.longest, amount)
   if (peer) {
     const other = median(peerTimes)

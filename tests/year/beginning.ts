@@ -1,13 +1,18 @@
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
-import { createTestModelProvider } from '@quillstead/test-model-provider/server'
+import { createTestModelProvider, type TestModelProvider } from '@quillstead/test-model-provider/server'
 import type { Page } from 'playwright-core'
 import { createCloud } from '../../platform/cloud/server.ts'
 import { PAGE_ORIGIN } from '../../platform/window-host/page-origin.ts'
 import { dataOf, startDriven } from './driven-application.ts'
 
-/** Ann signs in there for the first time, connects a model and adds her folders. */
-export async function begin(folder: string, workspaces: readonly string[], env: NodeJS.ProcessEnv): Promise<void> {
+/** Ann signs in there for the first time, connects a model and adds her folders. Without `model` it is gone afterwards. */
+export async function begin(
+  folder: string,
+  workspaces: readonly string[],
+  env: NodeJS.ProcessEnv,
+  model?: Pick<TestModelProvider, 'baseUrl'>,
+): Promise<void> {
   let code = ''
   const dir = path.join(dataOf(folder), 'cloud')
   await mkdir(dir, { recursive: true, mode: 0o700 })
@@ -18,7 +23,7 @@ export async function begin(folder: string, workspaces: readonly string[], env: 
     deliver: (mail) => void (code = mail.code),
     log: console,
   })
-  const model = await createTestModelProvider({ format: 'openai', wantsKey: false })
+  const passing = model ? null : await createTestModelProvider({ format: 'openai', wantsKey: false })
   const application = await startDriven(folder, { ...env, QUILLSTEAD_LOCAL_CLOUD: String(cloud.port) })
   try {
     const page = await application.page()
@@ -34,7 +39,7 @@ export async function begin(folder: string, workspaces: readonly string[], env: 
     await press(page, 'Add Custom Endpoint')
     await press(page, 'More options')
     await page.getByRole('textbox', { name: 'Connection name' }).fill('Studio')
-    await page.getByRole('textbox', { name: 'Base URL' }).fill(model.baseUrl)
+    await page.getByRole('textbox', { name: 'Base URL' }).fill((model ?? passing)!.baseUrl)
     await press(page, 'Save and validate')
     await page.getByText('1 configured, ').waitFor()
     await press(page, 'Back to app')
@@ -42,7 +47,7 @@ export async function begin(folder: string, workspaces: readonly string[], env: 
   } finally {
     await application.quit()
     await cloud.close()
-    await model.close()
+    await passing?.close()
   }
 }
 
