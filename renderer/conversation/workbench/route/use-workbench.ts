@@ -51,7 +51,7 @@ import { useFolderSharing } from './use-folder-sharing.ts'
 import { useSending } from './use-sending.ts'
 import { useWorkbenchNotices } from './workbench-notices.ts'
 
-/** What the regions of the screen share. */
+/** What the regions of the screen share. `workbench-parts.ts` says which of them has what. */
 export type Workbench = ReturnType<typeof useWorkbench>
 
 /** Builds the parts of a conversation's screen, each over those before it, for as long as the calling component stands. */
@@ -233,7 +233,7 @@ export function useWorkbench() {
   })
 
   const composerOperation = computed(() => {
-    const operation = routeState.composerOperation.value
+    const operation = scene.value?.composerOperation ?? controllerSnapshot.value?.composerOperation ?? 'idle'
     return operation === 'idle' && sending.isPreparing.value ? 'submitting' : operation
   })
 
@@ -249,23 +249,18 @@ export function useWorkbench() {
 
   return {
     runtime,
-    conversationId,
-    isNew,
-    isPreview,
-    scene,
-    creation,
-    fatalRouteError,
-    operationError,
-    ...binding,
-    ...routeState,
+    place: { conversationId, isNew, isPreview, scene },
+    errors: { fatalRouteError, operationError },
+    binding,
+    routeState,
+    routeLoader,
+    landing: { creation, updateCreation, workspaceMutations },
+    timeline: { timelineEntries: availability.entries, otherWays, stoppingRunId },
+    agentWork: { composerOperation, stop },
     attentionDock,
-    timelineEntries: availability.entries,
-    stoppingRunId,
-    stop,
-    ...questionAnswers,
+    questionAnswers,
     missionPlans,
     entryActions,
-    otherWays,
     conversationSurfaces,
     surfaceContent,
     surfaceOrchestration,
@@ -279,11 +274,7 @@ export function useWorkbench() {
     resolvePreviewTarget,
     capabilities,
     quickAccess,
-    ...routeLoader,
-    ...sending,
+    sending,
     standingGoals,
-    composerOperation,
-    updateCreation,
-    workspaceMutations,
   }
 }

@@ -63,9 +63,6 @@ export function useConversationWorkbenchRouteState(inputs: RouteStateInputs) {
     workspaceName: computed(() => workspace.value?.name || translate('desktop.vnext.conversation.workspacePending')),
     modelLabel: computed(() => controllerSnapshot.value?.model ?? creation.value?.model ?? ''),
     syncState,
-    composerOperation: computed(
-      () => scene.value?.composerOperation ?? controllerSnapshot.value?.composerOperation ?? 'idle',
-    ),
     commandError: computed(() => controllerSnapshot.value?.commandError ?? ''),
     entries,
     activityTimelineEntries,
