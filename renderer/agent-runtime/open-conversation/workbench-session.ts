@@ -331,7 +331,7 @@ function requireOpen(isOpen: () => boolean): void {
   if (!isOpen()) throw new ConversationApplicationError('cancelled', 'The conversation was closed')
 }
 
-/** One of many pieces of an answer. */
+/** One of many pieces of an answer, from an owner that sends them one by one. `RuntimeConversationSession` doesn't. */
 function isStreamingOutput({ type, delivery, payload }: ConversationDomainEvent): boolean {
   return type === 'run.output.observed' && delivery === 'transient' && payload.item.status === 'streaming'
 }

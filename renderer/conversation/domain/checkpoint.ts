@@ -27,7 +27,10 @@ import { compareIds } from './timeline-merge.ts'
 
 const SCHEMA_VERSION = 'conversation-projection.v2'
 
-/** A conversation as plain data, which can be stored as JSON. */
+/**
+ * A conversation as plain data, which can be stored as JSON. Nothing in the application does so: it reads conversations
+ * from the ledger.
+ */
 export interface ConversationCheckpoint {
   readonly schemaVersion: typeof SCHEMA_VERSION
   readonly conversation: Omit<ConversationSnapshot, keyof CheckpointRecords> & CheckpointRecords

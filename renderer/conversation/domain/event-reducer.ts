@@ -24,7 +24,7 @@ const { set } = PersistentOverlayMap
 
 /**
  * The conversation after an event. Fails with a `ConversationDomainError` when the event doesn't fit. Whether it comes
- * twice or too late isn't looked at here.
+ * twice or too late isn't looked at here. The application only replaces whole conversations (see `events.ts`).
  */
 export function applyConversationEvent(
   snapshot: ConversationSnapshot,

@@ -14,7 +14,11 @@ import type {
   SyncStatus,
 } from './snapshot.ts'
 
-/** One change to one conversation. */
+/**
+ * One change to one conversation. In the application only "conversation.snapshot.replaced" comes, since
+ * `RuntimeConversationSession` tells of any change by the whole conversation. The other types are for owners that tell of
+ * each change by itself.
+ */
 export type ConversationDomainEvent = {
   [Type in keyof ConversationEventPayloads]: ConversationEventHead & {
     readonly type: Type

@@ -55,6 +55,7 @@ export class WorkbenchConversationProjection {
     this.#conversation = this.#cut(conversation)
   }
 
+  /** Called by nothing in the application, as is `checkpoint`. */
   static fromCheckpoint(checkpoint: unknown, options?: WorkbenchProjectionOptions): WorkbenchConversationProjection {
     const { conversation, window } = decodeConversationCheckpoint(checkpoint)
     return new WorkbenchConversationProjection(conversation, options, window.droppedTimelineItems)

@@ -38,9 +38,9 @@ export async function collectConversationBenchmark() {
   const workbench_snapshot_10k_ms = await medianOf(async () => {
     const snapshot = buildPerformanceConversation()
     const { session, emit } = await startPerformanceHarness(snapshot)
-    // What is known of an unchanged conversation isn't built again.
-    emit(buildPerformanceStreamEvent(0, snapshot))
-    const duration = timeOf(() => session.snapshot)
+    const event = buildPerformanceStreamEvent(0, snapshot)
+    // What is known of an unchanged conversation isn't built again, and a changed one is built as soon as it comes.
+    const duration = timeOf(() => emit(event))
     session.close()
     return duration
   })

@@ -1,12 +1,15 @@
-import type { ConversationEntry } from '../../../renderer/conversation/domain/entry.ts'
-import type { ConversationDomainEvent } from '../../../renderer/conversation/domain/events.ts'
 import {
-  ConversationEventId,
+  type ConversationSnapshotReplacedEvent,
+  snapshotReplacedEvent,
+} from '../../../renderer/agent-runtime/session/snapshot-event.ts'
+import type { ConversationEntry } from '../../../renderer/conversation/domain/entry.ts'
+import {
   ConversationId,
   ParticipantId,
   RunId,
   TimelineItemId,
 } from '../../../renderer/conversation/domain/identifiers.ts'
+import { PersistentOverlayMap } from '../../../renderer/conversation/domain/overlay-map.ts'
 import {
   type ConversationParticipant,
   type ConversationSnapshot,
@@ -65,26 +68,22 @@ function participant(kind: 'user' | 'agent', displayName: string, executionScope
   return { id, kind, displayName, executionScopeKey, capabilities: ['message.send'], active: true, updatedAt: 1 }
 }
 
-/** The last message says something else. */
-export function buildPerformanceStreamEvent(index: number, snapshot: ConversationSnapshot): ConversationDomainEvent {
-  const occurredAt = TIMELINE_ITEMS + 1 + index
+/** The last message says something else. As in the application, the whole conversation comes with it. */
+export function buildPerformanceStreamEvent(
+  index: number,
+  snapshot: ConversationSnapshot,
+): ConversationSnapshotReplacedEvent {
+  const cursor = TIMELINE_ITEMS + 1 + index
   const last = snapshot.timeline.get(snapshot.timelineOrder.at(-1)!)!
   const text = `Sustained stream frame ${index} ${'x'.repeat(index % 32)}`
-  return {
-    eventId: ConversationEventId(`stream-event-${index}`),
-    conversationId: snapshot.id,
-    sequence: 0,
-    sourceSequence: occurredAt,
-    occurredAt,
-    delivery: 'transient',
-    type: 'run.output.observed',
-    payload: {
-      item: { ...last, text, updatedAt: occurredAt },
-      textMode: 'replace',
-      stream: { id: 'performance-stream', mode: 'cumulative', recovery: false },
-      messagePhase: 'delta',
-    },
+  const next: ConversationSnapshot = {
+    ...snapshot,
+    revision: cursor,
+    timeline: PersistentOverlayMap.set(snapshot.timeline, last.id, { ...last, text, updatedAt: cursor }),
+    sync: { status: 'live', cursor, lastSyncedAt: cursor },
+    replay: { cursor, recentEventIds: [] },
   }
+  return snapshotReplacedEvent(next, { kind: 'record' }, new Date(cursor).toISOString())
 }
 
 /** A long record of short turns, a few steps of every kind near its end, and an answer that is being written. */
