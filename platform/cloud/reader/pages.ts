@@ -94,6 +94,8 @@ function htmlOfNote(markdown: string): string {
       .replace(/<img src="([^"]*)" alt="([^"]*)"[^>]*>/g, (_picture, address: string, name: string) => {
         return address ? `<a href="${address}">${name || address}</a>` : name
       })
+      // What lies beside the note isn't shared, and here a link to it would only say that it has ended.
+      .replaceAll(/<a href="(?!#|\/\/|[a-z][a-z\d+.-]*:)[^"]*"/gi, '<a')
   )
 }
 

@@ -74,6 +74,21 @@ test('a note and Markdown become a page, on which nothing of a stranger runs or 
   expect(body).toContain('<title>&lt;/title>&lt;b></title>')
 })
 
+test('what a note takes from its folder is named, since no link leads there', async () => {
+  const text =
+    '![Costs](costs.svg) [more](Other.md#a) [x](/etc) [web](https://a.test) [mail](mailto:a@b.test) [^1]\n\n[^1]: End'
+  const { body } = await reader.inject(share({ title: 'Plan.md', contents: [['text/markdown', text]] }))
+  expect(body.slice(body.indexOf('<main'))).toContain(
+    '<a>Costs</a> <a>more</a> <a>x</a> <a href="https://a.test">web</a>',
+  )
+  expect(Array.from(body.matchAll(/<a href="([^"]*)"/g), ([, address]) => address)).toEqual([
+    'https://a.test',
+    'mailto:a@b.test',
+    '#user-content-fn-1',
+    '#user-content-fnref-1',
+  ])
+})
+
 test.each([
   ['Site.html', 'text/html', 'text/html', null],
   ['Bild.svg', 'image/svg+xml', 'image/svg+xml', null],
