@@ -95,9 +95,12 @@ it('answers and documents lead to the files that they name, beside the conversat
   await mkdir(path.join(folder, 'data'))
   // As older programs save it.
   await writeFile(path.join(folder, 'data/comparison.csv'), 'roof;Größe\nslate;Müller', 'latin1')
-  model.play([write('report.md', report)], ['Written. Read [my report](report.md).'])
+  await writeFile(path.join(folder, 'server.log'), 'The roof leaks.')
+  model.play([write('report.md', report)], ['Written. Read [my report](report.md), or [what was said](server.log).'])
   await say(user, 'Compare the offers')
   await hears(user, 'Written.')
+  await click(user, 'what was said')
+  await user.sees('The roof leaks.')
   await click(user, 'my report')
   await click(user, 'the comparison')
   await user.sees('2 rows × 2 columns')

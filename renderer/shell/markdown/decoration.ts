@@ -1,4 +1,3 @@
-import { resolveFileIcon } from '../kit/file-kinds.ts'
 import type { translate } from '../text/translate.ts'
 import {
   findInteractiveTargets,
@@ -139,19 +138,21 @@ const NO_LOCAL_PATH = { 'data-local-path': null, 'data-path-scope': null, 'data-
 /** A link in markdown writes the spaces and letters of a path in the way of addresses. */
 export function localPathOfHref(href: string, context: Pick<DecorationContext, 'workspaceRoot'>): string | undefined {
   if (!href || href.startsWith('#')) return undefined
-  const file = href.replace(PLACE_IN_DOCUMENT, '$1')
+  const file = href.replace(PLACE_IN_DOCUMENT, '')
   const path = decoded(file).trim().replaceAll(' ', SPACE)
-  const isName = !/[?#]/.test(file) && FILE_NAME.test(path)
-  const isFile = context.workspaceRoot !== '' && isName && resolveFileIcon({ fileName: path }).kind !== 'generic'
+  const isFile = context.workspaceRoot !== '' && !/[?#]/.test(file) && RELATIVE_PATH.test(path)
   return (localPathOf(path, pathOptions(context)) ?? (isFile ? path : undefined))?.replaceAll(SPACE, ' ')
 }
 
 /** In running text a path ends at its first space. A link says where it ends. */
 const SPACE = '\ue000'
-/** In running text, "report.pdf" may be the name of something else. */
-const FILE_NAME = /^[^\s/\\:<>|"*@]+\.[a-z\d]+$/i
-/** "plan.md#roof" is the file "plan.md". */
-const PLACE_IN_DOCUMENT = /(\.[a-z\d]{1,10})#[^/]*$/i
+/**
+ * In running text, "server.log" and "and/or" may be something else. A link without a scheme leads to a file, unless it
+ * begins with a host or is somebody's mail address.
+ */
+const RELATIVE_PATH = /^(?!www\.)(?:\.?[^\s./\\:<>|"*@]+\/[^\s\\:<>|"*@]*|[^\s/\\:<>|"*@]+)$/i
+/** "plan.md#roof" is the file "plan.md", and "server.log:12" is "server.log". */
+const PLACE_IN_DOCUMENT = /(?<=\.[a-z\d]{1,10})(?:#[^/]*|:\d+(?:[:-]\d+)?)$|#L\d+(?:-L?\d+)?$/i
 
 function decoded(href: string): string {
   try {
