@@ -1,3 +1,4 @@
+import { type JsonObject, membersOrNone } from '@quillstead/types/json-object'
 import type { HostPage } from '../host/desktop-host.ts'
 import { WINDOW_HOST_LABEL } from '../host/host-name.ts'
 import {
@@ -73,10 +74,10 @@ export function createQuillsteadIpcCommandScope({
 
   return Object.freeze({
     scopePayload(event, command, payload) {
-      let scoped = recordOf(payload)
+      let scoped = membersOfPayload(payload)
       if (browserSurfaceCommands.has(command)) {
         const { id } = validSender(event)
-        scoped = { ...scoped, request: { ...recordOf(scoped.request), hostWebContentsId: id } }
+        scoped = { ...scoped, request: { ...membersOfPayload(scoped.request), hostWebContentsId: id } }
       }
       if (senderScopedCommands.has(command)) {
         const sender = validSender(event)
@@ -111,7 +112,6 @@ function validSender({ sender }: IpcCommandEvent): IpcCommandEvent['sender'] {
 }
 
 /** Bytes count as nothing too: they have a key for each byte, and no command reads those. */
-function recordOf(value: unknown): Record<string, unknown> {
-  const isRecord = typeof value === 'object' && value !== null && !Array.isArray(value) && !ArrayBuffer.isView(value)
-  return isRecord ? (value as Record<string, unknown>) : {}
+function membersOfPayload(value: unknown): JsonObject {
+  return ArrayBuffer.isView(value) ? {} : membersOrNone(value)
 }

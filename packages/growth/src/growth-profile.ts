@@ -84,7 +84,7 @@ export interface ExecutionHome {
 /** "snapshot" is what was saved once, "update" what is about to be. */
 export function decodeGrowthSettings(value: unknown, mode: 'snapshot' | 'update' = 'snapshot'): GrowthSettings {
   if (mode !== 'snapshot' && mode !== 'update') throw contractError()
-  const given: Untested<GrowthSettings> = recordOf(value)
+  const given: Untested<GrowthSettings> = requireMembers(value)
   const isUpdate = mode === 'update'
   if (isUpdate && Object.keys(given).length !== SETTINGS_FIELDS) throw contractError()
   const settings: GrowthSettings = {
@@ -114,7 +114,7 @@ export function decodeGrowthSettings(value: unknown, mode: 'snapshot' | 'update'
 
 /** It has to agree with the settings that it follows from. */
 export function decodeGrowthEffectivePolicy(value: unknown, settings: GrowthSettings): GrowthEffectivePolicy {
-  const given: Untested<GrowthEffectivePolicy> = recordOf(value)
+  const given: Untested<GrowthEffectivePolicy> = requireMembers(value)
   const { policy_ref, policy_valid_until, model_resolution, resolved_model } = given
   if (wordOf(given.state, 'unavailable', 'resolved') === 'unavailable') {
     insist([policy_ref, policy_valid_until, model_resolution, resolved_model].every((member) => member === null))
@@ -160,7 +160,7 @@ export function unavailablePolicy(
 }
 
 export function decodeGrowthModelEntry(value: unknown): GrowthModelEntry {
-  const given: Untested<GrowthModelEntry> = recordOf(value)
+  const given: Untested<GrowthModelEntry> = requireMembers(value)
   return Object.freeze({
     id: identifierOf(given.id),
     display_name: requireText(given.display_name),
@@ -170,7 +170,7 @@ export function decodeGrowthModelEntry(value: unknown): GrowthModelEntry {
 
 /** Of the agent that was asked about, and no other. */
 export function decodeGrowthProfile(value: unknown, agentId: string): GrowthProfile {
-  const given: Untested<GrowthProfile> = recordOf(value)
+  const given: Untested<GrowthProfile> = requireMembers(value)
   const settings = decodeGrowthSettings(given.settings)
   const profile: GrowthProfile = {
     profile_id: orNull(given.profile_id, identifierOf),
@@ -201,7 +201,7 @@ export function decodeGrowthProfile(value: unknown, agentId: string): GrowthProf
 
 /** It has to name the one who was expected to dream. */
 export function decodeManualDreamRequest(value: unknown, executionHome: ExecutionHome): ManualDreamRequest {
-  const given = recordOf(value)
+  const given = requireMembers(value)
   insist(given.execution_home_kind === executionHome.kind && given.device_id === executionHome.deviceId)
   const request: ManualDreamRequest = {
     requestId: identifierOf(given.request_id),
@@ -221,7 +221,7 @@ function insist(isKept: boolean): void {
   if (!isKept) throw contractError()
 }
 
-function recordOf(value: unknown): JsonObject {
+function requireMembers(value: unknown): JsonObject {
   if (isJsonObject(value)) return value
   throw contractError()
 }

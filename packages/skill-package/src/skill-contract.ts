@@ -82,7 +82,7 @@ export function skillCounter(value: unknown): string {
 }
 
 export function validateRuntimeSkillItem(value: unknown): RuntimeSkillItem {
-  const item = recordOf<device.SkillItem>(value, 'item')
+  const item = requireMembers<device.SkillItem>(value, 'item')
   const skillId = requireText(item.skillId, 'skillId')
   if (!isCanonicalUuid(skillId)) invalid('Skill skillId')
   const skillRef = versionedKey(item.skillRef)
@@ -139,7 +139,7 @@ export function isDisclosed(role: SkillRole, mediaType: string): boolean {
 }
 
 export function validateSkillResource(value: unknown): SkillResourceDescriptor {
-  const resource = recordOf<device.SkillResource>(value, 'resource')
+  const resource = requireMembers<device.SkillResource>(value, 'resource')
   const path = requireText(resource.path, 'resource.path')
   if (!isSkillPath(path)) invalid('Skill resource.path')
   const mediaType = requireText(resource.mediaType, 'resource.mediaType')
@@ -198,7 +198,7 @@ export function decodeUtf8(bytes: Uint8Array): string | null {
 const CONTROL_CHARACTER = /[\u0000-\u001f\u007f-\u009f]/
 const SHA256 = /^[0-9a-f]{64}$/
 
-function recordOf<Message>(value: unknown, field: string): Untested<Message> {
+function requireMembers<Message>(value: unknown, field: string): Untested<Message> {
   return isJsonObject(value) ? value : invalid(`Skill ${field}`)
 }
 

@@ -14,6 +14,6 @@ export function ownMember<Value>(object: Readonly<Record<string, Value>> | undef
 export type Untested<Type> = { readonly [Member in keyof Type]?: unknown }
 
 /** Whatever comes from outside has members, or none. */
-export function membersOrNone<Type>(value: unknown): Untested<Type> {
+export function membersOrNone<Type = JsonObject>(value: unknown): Untested<Type> {
   return isJsonObject(value) ? value : {}
 }

@@ -5,7 +5,7 @@ import type {
   BrowserObserveRequest,
   BrowserSessionRequest,
 } from '@quillstead/types/device-surfaces'
-import type { Untested } from '@quillstead/types/json-object'
+import { membersOrNone, type Untested } from '@quillstead/types/json-object'
 import { DeviceHostError } from '../errors.ts'
 import type { PanelRequest } from './browser-use-controller.ts'
 
@@ -67,7 +67,7 @@ export function readObserveRequest(request: Untested<BrowserObserveRequest>): Br
 export function readActionRequest(request: Untested<BrowserActionRequest>): BrowserActionRequest {
   const action = ACTIONS.find((known) => known === request.action)
   if (!action) throw invalid('action')
-  const { x, y } = recordOf(request.point)
+  const { x, y } = membersOrNone(request.point)
   return {
     browserSessionId: idOf(request, 'browserSessionId'),
     runId: optionalText(request, 'runId'),
@@ -83,10 +83,6 @@ export function readActionRequest(request: Untested<BrowserActionRequest>): Brow
     files: Array.isArray(request.files) ? request.files.filter((file) => typeof file === 'string') : undefined,
     site: typeof request.site === 'string' ? request.site : undefined,
   }
-}
-
-export function recordOf(value: unknown): Fields {
-  return typeof value === 'object' && value !== null ? { ...value } : {}
 }
 
 export function idOf<Key extends string>(source: { readonly [Name in Key]?: unknown }, key: Key): string {

@@ -1,6 +1,6 @@
 import type { AnswerOf, CommandHandler, CommandRegistrar, Given, PayloadOf } from '@quillstead/types/desktop-commands'
 import type { BrowserPruningPolicy } from '@quillstead/types/device-surfaces'
-import type { Untested } from '@quillstead/types/json-object'
+import { membersOrNone, type Untested } from '@quillstead/types/json-object'
 import { BROWSER_USE_COMMANDS } from '../command-names.ts'
 import {
   idOf,
@@ -10,7 +10,6 @@ import {
   readObserveRequest,
   readPanelRequest,
   readSessionRequest,
-  recordOf,
   type Fields,
 } from './browser-requests.ts'
 import type { BrowserUseController } from './browser-use-controller.ts'
@@ -33,7 +32,7 @@ export function registerBrowserUseCommands(registry: CommandRegistrar, deps: Bro
     browser_use_restore_session: (request) => browserUse.restoreSession(session(request)),
     browser_use_suspend_session: (request) => browserUse.suspendSession(session(request)),
     browser_use_touch_session: (request) => browserUse.touchSession(session(request)),
-    browser_use_prune_sessions: (_request, { policy }) => browserUse.prune(readPolicy(recordOf(policy))),
+    browser_use_prune_sessions: (_request, { policy }) => browserUse.prune(readPolicy(membersOrNone(policy))),
     browser_use_clear_data: () => browserUse.clearData(),
 
     browser_use_create_tab: (request) => browserUse.createTab(readNavigationRequest(request)),
@@ -58,8 +57,8 @@ export function registerBrowserUseCommands(registry: CommandRegistrar, deps: Bro
   }
   function register<Name extends BrowserUseCommand>(name: Name, answer: Answer<Name>): void {
     const handler = async (payload: object) => {
-      const fields = recordOf(payload)
-      return answer(recordOf(fields.request), fields)
+      const fields = membersOrNone(payload)
+      return answer(membersOrNone(fields.request), fields)
     }
     registry.register(name, handler as CommandHandler<Name>)
   }

@@ -6,11 +6,10 @@ import {
   type LastingLeaveDocument,
   LEAVE_QUESTIONS,
 } from '@quillstead/types/interaction-documents'
-import { isJsonObject, type Untested } from '@quillstead/types/json-object'
+import { isJsonObject, membersOrNone, type Untested } from '@quillstead/types/json-object'
 import { textOrEmpty, trimmedText } from '@quillstead/types/untested-values'
 import type { AskedLeave } from '../domain/snapshot.ts'
 import { decodeMemoryPublicationApproval, decodeUserMemoryApproval, type MemoryApproval } from './memory-approvals.ts'
-import { recordOf } from './wire-readers.ts'
 
 /** What the user is asked to allow. */
 export interface ApprovalDescriptor {
@@ -49,7 +48,7 @@ function parseDescriptor(text: string): unknown {
 function ordinaryApproval(descriptor: Untested<ApprovalDescriptorDocument>): ApprovalDescriptor {
   const { title, description, effect, session_reusable } = descriptor
   const tool = textOrEmpty(descriptor.tool)
-  const given = recordOf(descriptor.arguments) ?? {}
+  const given = membersOrNone(descriptor.arguments)
   const purpose = tool === 'run_terminal_command' && purposeOf(textOrEmpty(given.description))
   const code = trimmedText(given.command) || (Object.keys(given).length > 0 && JSON.stringify(given, null, 2))
   const detail = code || tool
@@ -84,7 +83,7 @@ function leaveAskedBy(descriptor: Untested<ApprovalDescriptorDocument>): AskedLe
 
 /** Without all of it the device's own description says what it is about. */
 function taskOf(value: unknown): AskedTaskDocument | null {
-  const { name, instruction, schedule } = recordOf(value) ?? {}
+  const { name, instruction, schedule } = membersOrNone(value)
   const known = scheduleOf(schedule)
   return typeof name === 'string' && typeof instruction === 'string' && known
     ? { name, instruction, schedule: known }
@@ -92,7 +91,7 @@ function taskOf(value: unknown): AskedTaskDocument | null {
 }
 
 function scheduleOf(value: unknown): AutomationJobSchedule | null {
-  const { kind, at, everyMs, expr, tz } = recordOf(value) ?? {}
+  const { kind, at, everyMs, expr, tz } = membersOrNone(value)
   if (kind === 'at' && typeof at === 'string' && !Number.isNaN(Date.parse(at))) return { kind, at }
   if (kind === 'every' && typeof everyMs === 'number' && everyMs > 0) return { kind, everyMs }
   if (kind === 'cron' && typeof expr === 'string') return { kind, expr, ...(typeof tz === 'string' && { tz }) }
@@ -101,7 +100,7 @@ function scheduleOf(value: unknown): AutomationJobSchedule | null {
 
 /** Whoever can't tell what a "yes" counts for offers it in general words. */
 function lastingOf(value: unknown): LastingLeaveDocument | null {
-  const { for: subject, names, in_automation } = recordOf(value) ?? {}
+  const { for: subject, names, in_automation } = membersOrNone(value)
   const known = LASTING_LEAVE_SUBJECTS.find((each) => each === subject)
   if (!known || !Array.isArray(names) || !names.every((name) => typeof name === 'string')) return null
   return { for: known, names, ...(in_automation === true && { in_automation }) }

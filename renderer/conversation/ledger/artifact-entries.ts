@@ -10,7 +10,7 @@ import type { ArtifactPlace, EventData, LedgerProjectionChange, LedgerProjection
 import { isDocument } from './record-content.ts'
 import { changeAt, messageAt } from './stream-items.ts'
 import { linkToolOutputArtifact } from './tool-calls.ts'
-import { contentRefOf, decimalOf, enumWordOf, identifierOf, recordOf, someTextOf } from './wire-readers.ts'
+import { contentRefOf, decimalOf, enumWordOf, identifierOf, membersOrUndefined, someTextOf } from './wire-readers.ts'
 
 /** What the agent produces: each result has an entry in the message that brought it. */
 
@@ -157,7 +157,7 @@ function placeOfCommitted(
 
 /** A note in blocks of which none is committed yet. */
 function isStillWritten(document: unknown): boolean {
-  const note = recordOf(document)
+  const note = membersOrUndefined(document)
   return CHUNKED_NOTE_SCHEMA_VERSIONS.has(note?.schema_version) && textOrEmpty(note?.content) === ''
 }
 

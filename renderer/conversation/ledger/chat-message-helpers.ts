@@ -1,12 +1,12 @@
 import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
 import { ChatMessageStatus } from '../../agent-runtime/messages/chat-message.ts'
 import type { LedgerMessage, ModelInvocationRef } from './ledger-message.ts'
-import { recordOf, someTextOf } from './wire-readers.ts'
+import { membersOrUndefined, someTextOf } from './wire-readers.ts'
 
 /** The model calls that a message has noted, in a list of their own. */
 export function readModelInvocationRefs(value: unknown): ModelInvocationRef[] {
   return listOrEmpty(value).flatMap((element) => {
-    const call = recordOf(element)
+    const call = membersOrUndefined(element)
     const invocation_id = someTextOf(call?.invocation_id)
     if (!call || !invocation_id) return []
     const known: ModelInvocationRef = { invocation_id }

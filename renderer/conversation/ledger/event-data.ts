@@ -1,13 +1,13 @@
 import { failureWord } from '@quillstead/agent-runtime-product-client/runtime-failure'
 import { decodeChannelIngressText } from '@quillstead/types/channel-messages'
-import type { JsonObject } from '@quillstead/types/json-object'
+import { type JsonObject, membersOrNone } from '@quillstead/types/json-object'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { AttachmentRef } from '@quillstead/types/projection'
 import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
 import { ChatMessageStatus } from '../../agent-runtime/messages/chat-message.ts'
 import type { LedgerMessage } from './ledger-message.ts'
 import type { EventData } from './projection-types.ts'
-import { contentRefOf, recordOf, someTextOf } from './wire-readers.ts'
+import { contentRefOf, membersOrUndefined, someTextOf } from './wire-readers.ts'
 
 /** Parts of events that several of them have. What is absent or broken gives nothing. */
 
@@ -19,7 +19,7 @@ export function contentRefsOf(value: unknown): ContentRef[] {
 
 export function attachmentRefsOf(value: unknown): AttachmentRef[] {
   return listOrEmpty(value).flatMap((element) => {
-    const attachment = recordOf(element)
+    const attachment = membersOrUndefined(element)
     const content_ref = contentRefOf(attachment?.content_ref)
     return content_ref ? [{ content_ref, display_name: textOrEmpty(attachment?.display_name) }] : []
   })
@@ -50,24 +50,24 @@ export function userWordsOf(
 
 /** The key behind references to models and tools. */
 export function keyOf(value: unknown, field: 'route_key' | 'schema_key' | 'key'): string | undefined {
-  return someTextOf(recordOf(value)?.[field]) ?? someTextOf(value)
+  return someTextOf(membersOrUndefined(value)?.[field]) ?? someTextOf(value)
 }
 
 /** What the user may read of a failure. */
 export function failureTextOf(data: EventData): string | undefined {
-  return someTextOf(recordOf(data.error)?.safe_message) ?? someTextOf(data.reason)
+  return someTextOf(membersOrUndefined(data.error)?.safe_message) ?? someTextOf(data.reason)
 }
 
 /** The failure's word of the closed list, such as "policy_denied". */
 export function failureCodeOf(data: EventData): string | undefined {
-  return failureWord(recordOf(data.error)?.code) || undefined
+  return failureWord(membersOrUndefined(data.error)?.code) || undefined
 }
 
 /** Of a message from before the ledger: what its old form showed beside its text. */
 export function applyImportedProjection(message: LedgerMessage, projection: unknown): void {
   message.status = ChatMessageStatus.COMPLETED
   message.streaming = false
-  const imported: JsonObject = recordOf(projection) ?? {}
+  const imported: JsonObject = membersOrNone(projection)
   if (imported.schema !== 'tavel.migration.message-projection.v1') return
   const { interaction_flow, tool_calls, artifacts, reasoning, extra_data } = imported
   if (Array.isArray(interaction_flow)) message.interaction_flow = interaction_flow
@@ -77,5 +77,5 @@ export function applyImportedProjection(message: LedgerMessage, projection: unkn
   const { message_id, conversation_id, run_id, participant_id } = message.extra_data ?? {}
   // Its names are those of the ledger, or nobody finds it.
   const names = { message_id, conversation_id, run_id, participant_id }
-  message.extra_data = { ...message.extra_data, ...recordOf(extra_data), ...names }
+  message.extra_data = { ...message.extra_data, ...membersOrUndefined(extra_data), ...names }
 }

@@ -1,3 +1,4 @@
+import { membersOrNone } from '@quillstead/types/json-object'
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { LOST_DOCUMENT, LOST_TEXT } from './content-reader.ts'
@@ -14,7 +15,7 @@ import type { ChatInteraction } from './ledger-message.ts'
 import { ledgerText } from './ledger-texts.ts'
 import type { EventData, InteractionProjection, LedgerProjectionHost } from './projection-types.ts'
 import { addStreamItem, messageAt, orderBehind } from './stream-items.ts'
-import { contentRefOf, enumWordOf, identifierOf, recordOf, timestampOf } from './wire-readers.ts'
+import { contentRefOf, enumWordOf, identifierOf, timestampOf } from './wire-readers.ts'
 
 export interface InteractionRequest {
   interactionId: string
@@ -95,7 +96,7 @@ export class InteractionProjector implements InteractionProjection {
   ): Promise<number | undefined> {
     const known = this.#interactions.get(identifierOf(data.interaction_id) ?? '')
     if (!known || this.#host.runMessageIndex(known.runId) === undefined) return undefined
-    if (status === 'submitted') await this.#takeAnswer(known.interaction, recordOf(data.response) ?? {}, signal)
+    if (status === 'submitted') await this.#takeAnswer(known.interaction, membersOrNone(data.response), signal)
     known.interaction.status = status
     // Older messages may have come in front meanwhile.
     return this.#host.runMessageIndex(known.runId)

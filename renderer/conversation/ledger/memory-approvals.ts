@@ -1,9 +1,9 @@
-import { isJsonObject, type JsonObject, ownMember } from '@quillstead/types/json-object'
+import { isJsonObject, type JsonObject, membersOrNone, ownMember } from '@quillstead/types/json-object'
 import { textOrEmpty } from '@quillstead/types/untested-values'
 import { utf8Length } from '@quillstead/types/utf8'
 import { isRuntimeIdentifier } from '@quillstead/types/uuid'
 import { ledgerText } from './ledger-texts.ts'
-import { recordOf } from './wire-readers.ts'
+import { membersOrUndefined } from './wire-readers.ts'
 
 /** Leave to remember something for good. */
 export interface MemoryApproval {
@@ -22,7 +22,7 @@ export function decodeUserMemoryApproval(descriptor: JsonObject): MemoryApproval
   const document = documentOf(descriptor, USER_MEMORY)
   if (!document) return undefined
   const { scope, fact_key, content, request } = document
-  const given = recordOf(descriptor.arguments) ?? {}
+  const given = membersOrNone(descriptor.arguments)
   const isValid =
     scope === 'account' &&
     /^[a-z][a-z0-9_.-]{1,63}$/.test(textOrEmpty(fact_key)) &&
@@ -45,9 +45,9 @@ export function decodeMemoryPublicationApproval(descriptor: JsonObject): MemoryA
   const document = documentOf(descriptor, MEMORY_PUBLICATION)
   if (!document) return undefined
   const { proposal_id, evaluation_id, scope, scope_id, claim_ref, canonical_statement, request } = document
-  const claim = recordOf(document.claim) ?? {}
-  const conditions = recordOf(claim.conditions)
-  const given = recordOf(descriptor.arguments) ?? {}
+  const claim = membersOrNone(document.claim)
+  const conditions = membersOrUndefined(claim.conditions)
+  const given = membersOrNone(descriptor.arguments)
   const isValid =
     (scope === 'agent' || scope === 'account') &&
     [proposal_id, evaluation_id, scope_id].every(isRuntimeIdentifier) &&
@@ -142,8 +142,8 @@ const STATEMENT_TYPES = ['application/vnd.tavel.evolution-approval.v2+text']
 /** What is to be remembered, as the request itself carries it; nothing when the request is about something else. */
 function documentOf(descriptor: JsonObject, contract: MemoryContract): JsonObject | undefined {
   const { tool, schema, capability_detail } = descriptor
-  const detail = recordOf(capability_detail) ?? {}
-  const document = recordOf(detail.content_json) ?? {}
+  const detail = membersOrNone(capability_detail)
+  const document = membersOrNone(detail.content_json)
   const isMarked =
     textOrEmpty(detail.media_type).startsWith(contract.mediaType.replace(/\+json$/, '')) ||
     textOrEmpty(document.schema).startsWith(contract.schema.replace(/v1$/, '')) ||

@@ -1,5 +1,5 @@
 import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
-import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { isJsonObject, type JsonObject, membersOrNone } from '@quillstead/types/json-object'
 import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
 import { fileNameOfPath, normalizePathSlashes } from '../../artifacts/model/artifact-paths.ts'
 import { type ActivityId, ArtifactId, type RunId } from '../domain/identifiers.ts'
@@ -7,7 +7,7 @@ import type { ConversationArtifact } from '../domain/snapshot.ts'
 import type { ChatStreamItem, LedgerMessage } from './ledger-message.ts'
 import { ledgerText } from './ledger-texts.ts'
 import type { ArtifactMap } from './message-cache.ts'
-import { recordOf, someTextOf } from './wire-readers.ts'
+import { membersOrUndefined, someTextOf } from './wire-readers.ts'
 
 /** Who has produced something, and when. */
 export interface ArtifactOrigin {
@@ -27,10 +27,10 @@ export function projectMessageArtifacts(
     const name = someTextOf(entry.artifact_id) ?? someTextOf(entry.output_id)
     if (!name) return []
     const id = ArtifactId(name)
-    const links = recordOf(entry.links) ?? recordOf(recordOf(entry.content)?.links)
+    const links = membersOrUndefined(entry.links) ?? membersOrUndefined(membersOrUndefined(entry.content)?.links)
     const source = links && remoteSourceOf(links)
-    const preview = recordOf(entry.preview_descriptor)
-    const authoring = recordOf(entry.authoring)
+    const preview = membersOrUndefined(entry.preview_descriptor)
+    const authoring = membersOrUndefined(entry.authoring)
     artifacts.set(
       id,
       withoutAbsent<ConversationArtifact>({
@@ -112,7 +112,7 @@ export interface PatchedFile {
 export function listPatchedFiles(toolName: string, result: JsonObject): PatchedFile[] {
   if (toolName !== 'apply_file_patch') return patched(result.path)
   return listOrEmpty(result.files).flatMap((file) => {
-    const { operation, path, to_path } = recordOf(file) ?? {}
+    const { operation, path, to_path } = membersOrNone(file)
     if (operation === 'delete') return patched(path, true)
     return operation === 'rename' ? [...patched(path, true), ...patched(to_path)] : patched(path)
   })

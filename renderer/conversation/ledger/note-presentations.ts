@@ -1,7 +1,8 @@
 /** What screens are told of a note while a tool writes it. Whatever can't be shown gives nothing. */
+import { membersOrNone } from '@quillstead/types/json-object'
 import { listOrEmpty, textOrEmpty, trimmedText } from '@quillstead/types/untested-values'
 import type { ChatArtifactEntry, NoteArtifactPresentation, ProjectedToolCall } from './ledger-message.ts'
-import { recordOf, someTextOf } from './wire-readers.ts'
+import { membersOrUndefined, someTextOf } from './wire-readers.ts'
 
 /** A tool is about to create a note, which it names after its own call. */
 export function notePresentationFromArguments(
@@ -11,7 +12,7 @@ export function notePresentationFromArguments(
   occurredAt: string,
 ): NoteArtifactPresentation | undefined {
   const contentField = NOTE_CREATION_TOOLS.get(toolName)
-  const fields = recordOf(given)
+  const fields = membersOrUndefined(given)
   const title = trimmedText(fields?.title)
   if (!contentField || !fields || !title) return undefined
   const content = textOrEmpty(fields[contentField])
@@ -55,7 +56,7 @@ export function committedNotePresentation(
   occurredAt: string,
 ): NoteArtifactPresentation | undefined {
   if (!isNote(entry)) return undefined
-  const document = recordOf(committed) ?? {}
+  const document = membersOrNone(committed)
   const content = someTextOf(document.content)
   const category = someTextOf(document.category)
   const revision = Number(entry.version)
@@ -102,7 +103,7 @@ export function revertedNotePresentation(
 
 /** The text of a note, as far as it is known. */
 export function noteTextOf({ authoring, content }: ChatArtifactEntry): string {
-  return authoring?.content ?? textOrEmpty(recordOf(content)?.content)
+  return authoring?.content ?? textOrEmpty(membersOrUndefined(content)?.content)
 }
 
 /** Each with the argument that holds the text. */

@@ -17,7 +17,7 @@ export function identifierOf(value: unknown): string | undefined {
   return trimmedText(isJsonObject(value) ? value.value : value) || undefined
 }
 
-export function recordOf(value: unknown): JsonObject | undefined {
+export function membersOrUndefined(value: unknown): JsonObject | undefined {
   return isJsonObject(value) ? value : undefined
 }
 

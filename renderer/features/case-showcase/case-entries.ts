@@ -1,9 +1,10 @@
+import { membersOrNone } from '@quillstead/types/json-object'
 import { textOrEmpty } from '@quillstead/types/untested-values'
 import type { JsonValue } from '../../conversation/domain/snapshot.ts'
 import { ArtifactId, RunId } from '../../conversation/domain/identifiers.ts'
 import type { ConversationEntry, ConversationEntryArtifact } from '../../conversation/domain/entry.ts'
 import type { TimelineAttachment, TimelineToolCall } from '../../conversation/domain/snapshot.ts'
-import { recordOf } from '../../conversation/ledger/wire-readers.ts'
+import { membersOrUndefined } from '../../conversation/ledger/wire-readers.ts'
 import {
   finiteNumber,
   firstText,
@@ -114,7 +115,7 @@ function toolEntry({ type, toolCallId, payload }: CaseToolEvent): Omit<Conversat
     toolCallId,
     detail,
     summary: textOrEmpty(payload.summary),
-    arguments: (recordOf(payload.arguments) ?? recordOf(payload.args) ?? {}) as Record<string, JsonValue>,
+    arguments: (membersOrUndefined(payload.arguments) ?? membersOrNone(payload.args)) as Record<string, JsonValue>,
     ...(result !== undefined && { result }),
     ...(resultText && { resultText }),
     ...(duration !== undefined && { duration }),

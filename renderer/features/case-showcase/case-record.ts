@@ -1,6 +1,5 @@
-import type { JsonObject } from '@quillstead/types/json-object'
+import { type JsonObject, membersOrNone } from '@quillstead/types/json-object'
 import { listOrEmpty, textOrEmpty } from '@quillstead/types/untested-values'
-import { recordOf } from '../../conversation/ledger/wire-readers.ts'
 
 /** A published example of work with the agent. Whatever the service left out is an empty text. */
 export interface CaseShowcase {
@@ -59,7 +58,7 @@ export interface CaseAsset {
 
 export function readCase(record: JsonObject): CaseShowcase {
   const { id, title, created_at, updated_at, workspace_snapshot, messages, tool_events, assets } = record
-  const { id: workspaceId, name, kind } = recordOf(workspace_snapshot) ?? {}
+  const { id: workspaceId, name, kind } = membersOrNone(workspace_snapshot)
   return {
     id: textOrEmpty(id),
     title: textOrEmpty(title),
@@ -84,7 +83,7 @@ export function finiteNumber(value: unknown): number | undefined {
 }
 
 function readMessage(message: JsonObject): CaseMessage {
-  const metadata = recordOf(message.metadata) ?? {}
+  const metadata = membersOrNone(message.metadata)
   return {
     ...readTarget(metadata),
     messageId: textOrEmpty(message.message_id),
@@ -97,7 +96,7 @@ function readMessage(message: JsonObject): CaseMessage {
 }
 
 function readToolEvent(event: JsonObject, position: number): CaseToolEvent {
-  const payload = recordOf(event.payload) ?? {}
+  const payload = membersOrNone(event.payload)
   return {
     // What an event itself doesn't name, its payload does.
     ...readTarget({ ...payload, ...event }),
@@ -113,8 +112,8 @@ function readToolEvent(event: JsonObject, position: number): CaseToolEvent {
 }
 
 function readAsset(asset: JsonObject): CaseAsset {
-  const metadata = recordOf(asset.metadata_json) ?? {}
-  const origin = recordOf(metadata.origin) ?? {}
+  const metadata = membersOrNone(asset.metadata_json)
+  const origin = membersOrNone(metadata.origin)
   const preview = textOrEmpty(asset.preview)
   return {
     id: textOrEmpty(asset.id),
@@ -145,5 +144,5 @@ function timeOf(value: unknown): number | undefined {
 }
 
 function recordsOf(value: unknown): JsonObject[] {
-  return listOrEmpty(value).map((element) => recordOf(element) ?? {})
+  return listOrEmpty(value).map((element) => membersOrNone(element))
 }

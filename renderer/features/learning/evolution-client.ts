@@ -20,7 +20,7 @@ import {
   countIn,
   filledTextIn,
   listOf,
-  recordOf,
+  requireMembers,
   refuse,
   requireIdentifier,
   timestampFrom,
@@ -76,7 +76,7 @@ export function createEvolutionClient(dependencies: EvolutionClientDependencies)
           },
         }),
       }
-      const reply = recordOf<EvolutionInspectAgentResponse>(
+      const reply = requireMembers<EvolutionInspectAgentResponse>(
         await send('agent_runtime_evolution_inspect_agent', request),
         'inspection response',
       )
@@ -90,7 +90,7 @@ export function createEvolutionClient(dependencies: EvolutionClientDependencies)
       const { agentId = DEFAULT_AGENT_ID, includeDisabled = true } = options
       const limit = limitOf(options.limit ?? 100, 'limit')
       const request = { agentId: { value: requireIdentifier(agentId, 'agentId') }, includeDisabled, limit }
-      const reply = recordOf<EvolutionListAgentInstinctsResponse>(
+      const reply = requireMembers<EvolutionListAgentInstinctsResponse>(
         await send('agent_runtime_evolution_list_agent_instincts', request),
         'Instinct list response',
       )

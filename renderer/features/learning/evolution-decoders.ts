@@ -21,7 +21,7 @@ import {
   largeCountIn,
   listOf,
   orNull,
-  recordOf,
+  requireMembers,
   refuse,
   textIn,
   timeIn,
@@ -29,8 +29,8 @@ import {
 } from './evolution-scalars.ts'
 
 export function decodeInspection(value: unknown): AgentEvolutionInspection {
-  const inspection = recordOf<device.AgentEvolutionInspection>(value, 'inspection')
-  const summary = recordOf<device.GrowthSummary>(inspection.growthSummary, 'growthSummary')
+  const inspection = requireMembers<device.AgentEvolutionInspection>(value, 'inspection')
+  const summary = requireMembers<device.GrowthSummary>(inspection.growthSummary, 'growthSummary')
   return {
     agentId: identifierIn(inspection.agentId, 'agentId'),
     observedAt: timeIn(inspection.observedAt, 'observedAt'),
@@ -39,7 +39,7 @@ export function decodeInspection(value: unknown): AgentEvolutionInspection {
     activeMemories: listOf(inspection.activeMemories, 'activeMemories', decodeMemory),
     dreamRecords: listOf(inspection.dreamRecords, 'dreamRecords', decodeDreamRecord),
     dreamRecordsNextCursor: orNull(inspection.dreamRecordsNextCursor, (cursor) => {
-      const { createdAt, dreamJobId } = recordOf<device.DreamCursor>(cursor, 'dreamRecordsNextCursor')
+      const { createdAt, dreamJobId } = requireMembers<device.DreamCursor>(cursor, 'dreamRecordsNextCursor')
       return {
         createdAt: timeIn(createdAt, 'dreamCursor.createdAt'),
         dreamJobId: identifierIn(dreamJobId, 'dreamCursor.dreamJobId'),
@@ -52,7 +52,7 @@ export function decodeInspection(value: unknown): AgentEvolutionInspection {
     },
     metrics: {
       verified: largeCountIn(
-        recordOf<device.EvolutionMetrics>(inspection.metrics, 'metrics').verified,
+        requireMembers<device.EvolutionMetrics>(inspection.metrics, 'metrics').verified,
         'metrics.verified',
       ),
     },
@@ -61,7 +61,7 @@ export function decodeInspection(value: unknown): AgentEvolutionInspection {
 }
 
 export function decodeDreamRecord(value: unknown): DreamRecord {
-  const dream = recordOf<device.DreamRecord>(value, 'Dream record')
+  const dream = requireMembers<device.DreamRecord>(value, 'Dream record')
   const record: DreamRecord = {
     dreamJobId: identifierIn(dream.dreamJobId, 'dream.dreamJobId'),
     state: wordIn('dreamState', dream.state, 'Dream record state'),
@@ -82,7 +82,7 @@ export function decodeDreamRecord(value: unknown): DreamRecord {
 }
 
 export function decodeLearningGraphNode(value: unknown): LearningGraphNode {
-  const node = recordOf<device.LearningGraphNode>(value, 'Learning Graph node')
+  const node = requireMembers<device.LearningGraphNode>(value, 'Learning Graph node')
   const idOrNull = (name: keyof typeof node) => orNull(node[name], (id) => identifierIn(id, `node.${name}`))
   const decoded: LearningGraphNode = {
     nodeId: filledTextIn(node.nodeId, 'node.nodeId'),
@@ -107,7 +107,7 @@ export function decodeLearningGraphNode(value: unknown): LearningGraphNode {
 
 export function decodeClaim(value: unknown): ExperienceClaim {
   if (value === undefined || value === null) return unavailableClaim('content-unavailable')
-  const claim = recordOf<device.ExperienceClaim>(value, 'Experience Claim detail')
+  const claim = requireMembers<device.ExperienceClaim>(value, 'Experience Claim detail')
   const state = wordIn('claimState', claim.state, 'Experience Claim detail state')
   if (state !== 'ready') return unavailableClaim(state)
   return {
@@ -116,7 +116,7 @@ export function decodeClaim(value: unknown): ExperienceClaim {
     claim: textIn(claim.claim, 'Experience Claim'),
     outcome: textIn(claim.outcome, 'Experience Claim outcome'),
     conditions: listOf(claim.conditions, 'Experience Claim conditions', (item) => {
-      const condition = recordOf<device.ExperienceCondition>(item, 'Experience Claim condition')
+      const condition = requireMembers<device.ExperienceCondition>(item, 'Experience Claim condition')
       return {
         key: textIn(condition.key, 'Experience Claim condition'),
         value: textIn(condition.value, 'Experience Claim condition'),
@@ -131,7 +131,7 @@ export function unavailableClaim(state: ExperienceClaim['state']): ExperienceCla
 }
 
 export function decodeInstinct(value: unknown): AgentInstinct {
-  const instinct = recordOf<device.AgentInstinct>(value, 'Instinct')
+  const instinct = requireMembers<device.AgentInstinct>(value, 'Instinct')
   const id = (name: keyof typeof instinct) => identifierIn(instinct[name], `instinct.${name}`)
   return {
     instinctId: id('instinctId'),
@@ -153,13 +153,13 @@ export function decodeInstinct(value: unknown): AgentInstinct {
 }
 
 function decodeProposal(value: unknown): EvolutionProposal {
-  const proposal = recordOf<device.EvolutionProposal>(value, 'Evolution proposal')
+  const proposal = requireMembers<device.EvolutionProposal>(value, 'Evolution proposal')
   return {
     proposalId: identifierIn(proposal.proposalId, 'proposal.proposalId'),
     kind: wordIn('kind', proposal.kind, 'Evolution proposal kind'),
     status: wordIn('proposalStatus', proposal.status, 'Evolution proposal status'),
     evaluation: orNull(proposal.evaluation, (given) => {
-      const { evaluationId, passed } = recordOf<device.EvolutionEvaluation>(given, 'Evolution evaluation')
+      const { evaluationId, passed } = requireMembers<device.EvolutionEvaluation>(given, 'Evolution evaluation')
       return {
         evaluationId: identifierIn(evaluationId, 'evaluation.evaluationId'),
         passed: flagIn(passed, 'evaluation.passed'),
@@ -176,7 +176,7 @@ function decodeProposal(value: unknown): EvolutionProposal {
 }
 
 function decodeMemory(value: unknown): AgentMemory {
-  const memory = recordOf<device.AgentMemory>(value, 'memory')
+  const memory = requireMembers<device.AgentMemory>(value, 'memory')
   return {
     memoryId: identifierIn(memory.memoryId, 'memory.memoryId'),
     memoryKey: filledTextIn(memory.memoryKey, 'memory.memoryKey'),
@@ -196,7 +196,7 @@ function decodeMemory(value: unknown): AgentMemory {
 }
 
 function decodeEvidence(value: unknown): ExperienceEvidence {
-  const given = recordOf<device.ExperienceEvidence>(value, 'Experience evidence')
+  const given = requireMembers<device.ExperienceEvidence>(value, 'Experience evidence')
   const evidence: ExperienceEvidence = {
     conversationId: identifierIn(given.conversationId, 'evidence.conversationId'),
     runId: identifierIn(given.runId, 'evidence.runId'),
@@ -213,7 +213,7 @@ function decodeEvidence(value: unknown): ExperienceEvidence {
 }
 
 function decodeSchedule(value: unknown): DreamScheduleInspection {
-  const schedule = recordOf<device.DreamSchedule>(value, 'dreamSchedule')
+  const schedule = requireMembers<device.DreamSchedule>(value, 'dreamSchedule')
   const timeOrNull = (name: keyof typeof schedule) =>
     orNull(schedule[name], (time) => timeIn(time, `dreamSchedule.${name}`))
   return {
@@ -231,7 +231,7 @@ function decodeSchedule(value: unknown): DreamScheduleInspection {
 }
 
 function decodeActivity(value: unknown): GrowthActivityBucket {
-  const bucket = recordOf<device.GrowthActivity>(value, 'growthActivity')
+  const bucket = requireMembers<device.GrowthActivity>(value, 'growthActivity')
   return {
     windowStartedAt: timeIn(bucket.windowStartedAt, 'growthActivity.windowStartedAt'),
     windowEndedAt: timeIn(bucket.windowEndedAt, 'growthActivity.windowEndedAt'),

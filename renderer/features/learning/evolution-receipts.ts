@@ -1,7 +1,15 @@
 import type * as device from '@quillstead/agent-protocol/evolution_services'
 import type { Untested } from '@quillstead/types/json-object'
 import type { Word } from './evolution-records.ts'
-import { filledTextIn, identifierIn, largeCountIn, recordOf, refuse, timeIn, wordIn } from './evolution-scalars.ts'
+import {
+  filledTextIn,
+  identifierIn,
+  largeCountIn,
+  requireMembers,
+  refuse,
+  timeIn,
+  wordIn,
+} from './evolution-scalars.ts'
 
 export type Disposition = Word<'disposition'>
 
@@ -74,8 +82,11 @@ export interface DecisionBoundary {
 }
 
 export function decodeApproval(value: unknown, expected: DecisionBoundary) {
-  const response = recordOf<device.EvolutionApproveProposalResponse>(value, 'Evolution proposal approval response')
-  const given = recordOf<device.EvolutionPublicationReceipt>(response.receipt, 'Evolution publication receipt')
+  const response = requireMembers<device.EvolutionApproveProposalResponse>(
+    value,
+    'Evolution proposal approval response',
+  )
+  const given = requireMembers<device.EvolutionPublicationReceipt>(response.receipt, 'Evolution publication receipt')
   const receipt: EvolutionPublicationReceipt = {
     ...decisionReceipt(given),
     approvedBy: identifierIn(given.approvedBy, 'approvedBy'),
@@ -88,8 +99,11 @@ export function decodeApproval(value: unknown, expected: DecisionBoundary) {
 }
 
 export function decodeRejection(value: unknown, expected: DecisionBoundary) {
-  const response = recordOf<device.EvolutionRejectProposalResponse>(value, 'Evolution proposal rejection response')
-  const given = recordOf<device.EvolutionRejectionReceipt>(response.receipt, 'Evolution rejection receipt')
+  const response = requireMembers<device.EvolutionRejectProposalResponse>(
+    value,
+    'Evolution proposal rejection response',
+  )
+  const given = requireMembers<device.EvolutionRejectionReceipt>(response.receipt, 'Evolution rejection receipt')
   const receipt: EvolutionRejectionReceipt = {
     ...decisionReceipt(given),
     rejectedBy: identifierIn(given.rejectedBy, 'rejectedBy'),
@@ -105,8 +119,8 @@ export function decodeRevocation(
   value: unknown,
   expected: Pick<MemoryRevocationReceipt, 'agentId' | 'memoryId' | 'memoryVersionId' | 'idempotencyKey'>,
 ): MemoryRevocationReceipt {
-  const response = recordOf<device.EvolutionRevokeAgentMemoryResponse>(value, 'revocation response')
-  const given = recordOf<device.MemoryRevocationReceipt>(response.receipt, 'revocation receipt')
+  const response = requireMembers<device.EvolutionRevokeAgentMemoryResponse>(value, 'revocation response')
+  const given = requireMembers<device.MemoryRevocationReceipt>(response.receipt, 'revocation receipt')
   const receipt: MemoryRevocationReceipt = {
     disposition: dispositionIn(response.disposition),
     tenantId: identifierIn(given.tenantId, 'tenantId'),
@@ -130,8 +144,11 @@ export function decodeLifecycleChange(
     'targetAgentId' | 'instinctId' | 'previousRevision' | 'revision' | 'lifecycle' | 'idempotencyKey'
   >,
 ): InstinctLifecycleReceipt {
-  const response = recordOf<device.EvolutionSetAgentInstinctLifecycleResponse>(value, 'Instinct lifecycle response')
-  const given = recordOf<device.InstinctLifecycleReceipt>(response.receipt, 'Instinct lifecycle receipt')
+  const response = requireMembers<device.EvolutionSetAgentInstinctLifecycleResponse>(
+    value,
+    'Instinct lifecycle response',
+  )
+  const given = requireMembers<device.InstinctLifecycleReceipt>(response.receipt, 'Instinct lifecycle receipt')
   const receipt: InstinctLifecycleReceipt = {
     disposition: dispositionIn(response.disposition),
     tenantId: identifierIn(given.tenantId, 'tenantId'),
@@ -163,11 +180,11 @@ function decisionReceipt(
 }
 
 function targetIn(value: unknown): EvolutionPublicationTarget {
-  const target = recordOf<device.EvolutionPublicationReceipt['target']>(value, 'Evolution publication target')
+  const target = requireMembers<device.EvolutionPublicationReceipt['target']>(value, 'Evolution publication target')
   const kind = target.case as device.EvolutionPublicationReceipt['target']['case']
   switch (kind) {
     case 'memory': {
-      const given = recordOf<device.PublishedMemory>(target.value, 'Evolution publication target')
+      const given = requireMembers<device.PublishedMemory>(target.value, 'Evolution publication target')
       return {
         kind,
         promotionId: identifierIn(given.promotionId, 'target.promotionId'),
@@ -176,7 +193,7 @@ function targetIn(value: unknown): EvolutionPublicationTarget {
       }
     }
     case 'instinct': {
-      const given = recordOf<device.PublishedInstinct>(target.value, 'Evolution publication target')
+      const given = requireMembers<device.PublishedInstinct>(target.value, 'Evolution publication target')
       return {
         kind,
         promotionId: identifierIn(given.promotionId, 'target.promotionId'),
@@ -184,7 +201,7 @@ function targetIn(value: unknown): EvolutionPublicationTarget {
       }
     }
     case 'studioRevisionDraft': {
-      const given = recordOf<device.PublishedStudioRevisionDraft>(target.value, 'Evolution publication target')
+      const given = requireMembers<device.PublishedStudioRevisionDraft>(target.value, 'Evolution publication target')
       return {
         kind: 'studio-revision-draft',
         promotionId: identifierIn(given.promotionId, 'target.promotionId'),

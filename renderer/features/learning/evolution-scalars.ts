@@ -16,7 +16,7 @@ export function refuse(message: string): never {
 }
 
 /** Of a message whose members are still to be tested. */
-export function recordOf<Message>(value: unknown, label: string): Untested<Message> {
+export function requireMembers<Message>(value: unknown, label: string): Untested<Message> {
   return isJsonObject(value) ? value : refuse(`${label} is not a record`)
 }
 
@@ -70,8 +70,8 @@ export function wordIn<Name extends keyof Enumerations>(name: Name, value: unkno
 }
 
 export function contentRefIn(value: unknown, label: string): EvolutionContentRef {
-  const { contentId, mediaType, byteLength, sha256 } = recordOf<ContentRef>(value, label)
-  const digest = recordOf<Sha256>(sha256, label).value
+  const { contentId, mediaType, byteLength, sha256 } = requireMembers<ContentRef>(value, label)
+  const digest = requireMembers<Sha256>(sha256, label).value
   return {
     contentId: identifierIn(contentId, label),
     mediaType: filledTextIn(mediaType, label),
@@ -82,7 +82,7 @@ export function contentRefIn(value: unknown, label: string): EvolutionContentRef
 
 /** A timestamp of the protocol as an ISO text. */
 export function timeIn(value: unknown, path: string): string {
-  const { seconds, nanos } = recordOf<Timestamp>(value, path)
+  const { seconds, nanos } = requireMembers<Timestamp>(value, path)
   if (typeof seconds !== 'bigint') return refuse(`${path} is invalid`)
   if (!Number.isInteger(nanos) || (nanos as number) < 0 || (nanos as number) >= 1_000_000_000) {
     return refuse(`${path} nanos are invalid`)

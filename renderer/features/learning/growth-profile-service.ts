@@ -14,7 +14,7 @@ import type { ProductReadiness } from '@quillstead/types/agent-runtime-device'
 import type { EvolutionCommands } from '@quillstead/types/desktop-commands/device-services'
 import { createEvolutionCommands, type EvolutionClientDependencies } from './evolution-commands.ts'
 import { DEFAULT_AGENT_ID } from './evolution-records.ts'
-import { listOf, recordOf, textIn } from './evolution-scalars.ts'
+import { listOf, requireMembers, textIn } from './evolution-scalars.ts'
 
 /** When and how an agent dreams. Whoever changes it must have seen its latest revision. */
 export interface GrowthProfileService {
@@ -39,7 +39,9 @@ export function createGrowthProfileService(dependencies: GrowthProfileDependenci
   async function send(command: GrowthCommand, agentId: string, document: object): Promise<unknown> {
     const request = { agentId: { value: agentId }, document: JSON.stringify(document) }
     const reply = await sendToEvolution(command, request)
-    return JSON.parse(textIn(recordOf<GrowthDocumentResponse>(reply, 'growth response').document, 'growth document'))
+    return JSON.parse(
+      textIn(requireMembers<GrowthDocumentResponse>(reply, 'growth response').document, 'growth document'),
+    )
   }
 
   /** The device that this page works with is the one that dreams. */
@@ -58,7 +60,7 @@ export function createGrowthProfileService(dependencies: GrowthProfileDependenci
     },
 
     async requestDreamNow(agentId, expected_revision) {
-      const reply = recordOf<{ profile: GrowthProfile; request: ManualDreamRequest }>(
+      const reply = requireMembers<{ profile: GrowthProfile; request: ManualDreamRequest }>(
         await send('agent_runtime_evolution_request_dream', agentId, { expected_revision }),
         'dream request',
       )

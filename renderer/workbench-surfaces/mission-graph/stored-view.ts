@@ -1,4 +1,4 @@
-import { isJsonObject } from '@quillstead/types/json-object'
+import { membersOrNone } from '@quillstead/types/json-object'
 import type { MissionGraph, MissionGraphNode } from '../../conversation/projections/mission-graph.ts'
 import type { ActivityStatus } from '../../conversation/domain/snapshot.ts'
 import type { SurfaceViewState } from '../surfaces/surface-types.ts'
@@ -20,10 +20,10 @@ export interface MissionView {
 export const START: Point = { x: 20, y: 20 }
 
 export function readMissionView({ zoom, selectedId, payload }: SurfaceViewState): MissionView {
-  const stored = recordOf(payload?.['missionGraph'])
-  const { x, y } = recordOf(stored['pan'])
-  const expansions = Object.entries(recordOf(stored['nodeExpansionOverrides'])).flatMap(([id, override]) => {
-    const { status, expanded } = recordOf(override)
+  const stored = membersOrNone(payload?.['missionGraph'])
+  const { x, y } = membersOrNone(stored['pan'])
+  const expansions = Object.entries(membersOrNone(stored['nodeExpansionOverrides'])).flatMap(([id, override]) => {
+    const { status, expanded } = membersOrNone(override)
     return typeof status === 'string' && status
       ? [[id, { status: status as ActivityStatus, expanded: expanded === true }] as const]
       : []
@@ -76,15 +76,11 @@ export function dropGone(view: MissionView, { frames, nodes }: Pick<MissionGraph
 }
 
 function readPositions(value: unknown): Map<string, Point> {
-  const positions = Object.entries(recordOf(value)).flatMap(([id, position]) => {
-    const { x, y } = recordOf(position)
+  const positions = Object.entries(membersOrNone(value)).flatMap(([id, position]) => {
+    const { x, y } = membersOrNone(position)
     return Number.isFinite(x) && Number.isFinite(y) ? [[id, { x: Number(x), y: Number(y) }] as const] : []
   })
   return new Map(positions)
-}
-
-function recordOf(value: unknown): Readonly<Record<string, unknown>> {
-  return isJsonObject(value) ? value : {}
 }
 
 function numberOr(value: unknown, fallback: number): number {

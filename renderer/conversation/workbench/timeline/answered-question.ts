@@ -1,3 +1,4 @@
+import { membersOrNone } from '@quillstead/types/json-object'
 import { listOrEmpty, textOrNumber } from '@quillstead/types/untested-values'
 
 /** A question with its answer, as a card shows both. */
@@ -30,7 +31,7 @@ export function answeredQuestionOf(data: Readonly<Record<string, unknown>>): Ans
     ...(title !== undefined && { title: textOrNumber(title) }),
     description: textOrNumber(asked('description')),
     options: listOrEmpty(asked('options')).map((option) => {
-      const { id, label, description } = recordOf(option)
+      const { id, label, description } = membersOrNone(option)
       return { id: textOrNumber(id), label: textOrNumber(label), description: textOrNumber(description) }
     }),
     selected: new Set(listOrEmpty(answered('selected_options')).map(textOrNumber)),
@@ -41,10 +42,6 @@ export function answeredQuestionOf(data: Readonly<Record<string, unknown>>): Ans
 }
 
 function memberOf(first: unknown, second: Readonly<Record<string, unknown>>, key: string): unknown {
-  const own = recordOf(first)
+  const own = membersOrNone(first)
   return Object.hasOwn(own, key) ? own[key] : Object.hasOwn(second, key) ? second[key] : undefined
-}
-
-function recordOf(value: unknown): Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
 }

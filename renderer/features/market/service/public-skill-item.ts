@@ -1,4 +1,4 @@
-import { isJsonObject, type JsonObject } from '@quillstead/types/json-object'
+import { membersOrNone } from '@quillstead/types/json-object'
 import { textOrNumber } from '@quillstead/types/untested-values'
 import { utf8Length } from '@quillstead/types/utf8'
 import type { SkillMarketFile, SkillMarketItem } from '../../plugins/index.ts'
@@ -31,7 +31,7 @@ export function publicSkillItem(listing: SkillListing): SkillMarketItem {
     status: 'not_installed',
     packageLocation: 'remote',
     capabilities: {
-      canInstall: Boolean(versionId || recordIn(listing.current_version).id),
+      canInstall: Boolean(versionId || membersOrNone(listing.current_version).id),
       canInspect: true,
       canBind: false,
       canUnbind: false,
@@ -47,8 +47,8 @@ export function publicSkillItem(listing: SkillListing): SkillMarketItem {
 
 /** What the agent calls it; empty when nothing says so. The first source that has anything decides. */
 export function publicSkillRuntimeName(listing: SkillListing): string {
-  const version = recordIn(listing.current_version ?? listing.latest_version)
-  const manifest = recordIn(version.manifest_json ?? version.manifestJson)
+  const version = membersOrNone(listing.current_version ?? listing.latest_version)
+  const manifest = membersOrNone(version.manifest_json ?? version.manifestJson)
   const names = [
     listing.runtime_name,
     listing.runtimeName,
@@ -67,7 +67,7 @@ export function publicSkillName(listing: SkillListing): string {
 }
 
 export function publicSkillCategory(listing: SkillListing): string {
-  const { name, slug } = recordIn(listing.category)
+  const { name, slug } = membersOrNone(listing.category)
   return trimmed(name) || trimmed(slug) || '公开技能'
 }
 
@@ -77,9 +77,9 @@ export function publicSkillTags({ tags }: SkillListing): string[] {
 
 /** As much of a skill's files as the service shows before it is installed. */
 export function publicSkillFiles(listing: SkillListing): SkillMarketFile[] {
-  const { preview_files: files, skill_md_preview: instructions } = recordIn(listing.current_version)
+  const { preview_files: files, skill_md_preview: instructions } = membersOrNone(listing.current_version)
   if (Array.isArray(files) && files.length > 0) {
-    return files.map(recordIn).map(({ path, content, size, truncated, is_binary: isBinary }) => ({
+    return files.map(membersOrNone).map(({ path, content, size, truncated, is_binary: isBinary }) => ({
       path: trimmed(path) || 'file',
       content: isBinary ? '' : textOrNumber(content),
       truncated: Boolean(truncated),
@@ -91,10 +91,6 @@ export function publicSkillFiles(listing: SkillListing): SkillMarketFile[] {
   if (!content) return []
   const size = utf8Length(content)
   return [{ path: 'SKILL.md', content, truncated: content.includes('more lines)'), isBinary: false, size }]
-}
-
-function recordIn(value: unknown): JsonObject {
-  return isJsonObject(value) ? value : {}
 }
 
 function trimmed(value: unknown): string {

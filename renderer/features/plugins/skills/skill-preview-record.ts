@@ -40,7 +40,7 @@ const MAX_REPORT_BYTES = MIB
 const REPORT_TYPES = ['application/json', 'application/vnd.quillstead.skill-validation-v3+json']
 
 export function validateSkillPreview(value: unknown, expectedId: string): SkillPreviewRecord {
-  const preview = recordOf<device.SkillPreview>(value, 'object')
+  const preview = requireMembers<device.SkillPreview>(value, 'object')
   const previewId = previewIdOf(preview.previewId)
   if (previewId !== expectedId) refuse('identity')
 
@@ -88,7 +88,7 @@ export function previewIdOf(value: unknown): string {
   return isCanonicalUuid(value) ? value : refuse('id')
 }
 
-export function recordOf<Message>(value: unknown, word: string): Untested<Message> {
+function requireMembers<Message>(value: unknown, word: string): Untested<Message> {
   return isJsonObject(value) ? value : refuse(word)
 }
 
@@ -108,11 +108,11 @@ export function fieldOf(word: string): string {
 const SHA256 = /^[0-9a-f]{64}$/
 
 function contentRefOf(value: unknown, maxBytes: number): SkillPreviewContentRef {
-  const { contentId, mediaType, byteLength, sha256 } = recordOf<ContentRef>(value, 'object')
+  const { contentId, mediaType, byteLength, sha256 } = requireMembers<ContentRef>(value, 'object')
   const size = Number(skillCounter(byteLength))
   if (size > maxBytes || typeof mediaType !== 'string') return refuse('content bound')
-  const id = recordOf<ContentId>(contentId, 'content id').value
-  const digest = recordOf<Sha256>(sha256, 'content digest').value
+  const id = requireMembers<ContentId>(contentId, 'content id').value
+  const digest = requireMembers<Sha256>(sha256, 'content digest').value
   if (!isCanonicalUuid(id)) return refuse('content id')
   if (!(digest instanceof Uint8Array) || digest.length !== 32) return refuse('content digest')
   return Object.freeze({ contentId: id, mediaType, byteLength: size, sha256: bytesToHex(digest) })

@@ -57,7 +57,7 @@ export class SystemCapabilityPreferenceError extends Error {
 
 /** A request has exactly the fields of its kind. */
 export function parseSystemCapabilityRequest(value: unknown): SystemCapabilityRequest {
-  const request = recordOf(value)
+  const request = requireMembers(value)
   const fields = ownMember<readonly string[]>(FIELDS, String(request.kind))
   ensure(fields && Object.keys(request).toSorted().join() === fields.toSorted().join())
   for (const field of fields) ensure(CHECKS[field]?.(request[field]) ?? true)
@@ -92,8 +92,8 @@ export function readSystemCapabilityAnswer(
   request: SystemCapabilityRequest,
   product: SystemCapabilityProduct,
 ): SystemCapabilityPreference {
-  const { status, data: body } = recordOf(answer)
-  const data = recordOf(body)
+  const { status, data: body } = requireMembers(answer)
+  const data = requireMembers(body)
   const { enabled, revision, disabled_operations: disabledOperations } = data
   ensure(status === 200 && data.product === product && data.capability_id === request.capabilityId)
   ensure(typeof enabled === 'boolean' && isRevision(revision, Number.MAX_SAFE_INTEGER) && isKeyList(disabledOperations))
@@ -147,7 +147,7 @@ function readAgent(data: Fields, request: AgentRequest, { enabled, disabledOpera
   }
   ensure(Array.isArray(data.operations) && data.operations.length <= MAX_OPERATIONS)
   const operations = (data.operations as unknown[]).map((operation) => {
-    const { key, title } = recordOf(operation)
+    const { key, title } = requireMembers(operation)
     ensure(typeof title === 'string' && title.trim() !== '' && title.length <= MAX_TITLE_LENGTH)
     return { key: key as string, title }
   })
@@ -170,7 +170,7 @@ function isRevision(value: unknown, max: number): value is number {
   return Number.isInteger(value) && Number(value) >= 1 && Number(value) <= max
 }
 
-function recordOf(value: unknown): Fields {
+function requireMembers(value: unknown): Fields {
   ensure(typeof value === 'object' && value !== null && !Array.isArray(value))
   return value as Fields
 }

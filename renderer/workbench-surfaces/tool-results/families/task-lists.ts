@@ -24,11 +24,11 @@ export function isTaskListTool(name: string): boolean {
 /** The tasks as they stand after the call. */
 export const taskListBlocks: Family = (call, value) => {
   if (!isTaskListTool(call.name)) return null
-  const answer = recordOf(value)
-  const inner = recordOf(answer?.data) ?? answer
-  const result = recordOf(inner?.result) ?? recordOf(inner?.value) ?? inner
-  const current = recordOf(result?.current) ?? result
-  const plan = recordOf(current?.plan)
+  const answer = parseFilledRecord(value)
+  const inner = parseFilledRecord(answer?.data) ?? answer
+  const result = parseFilledRecord(inner?.result) ?? parseFilledRecord(inner?.value) ?? inner
+  const current = parseFilledRecord(result?.current) ?? result
+  const plan = parseFilledRecord(current?.plan)
   const items = extractToolTaskItems(plan ?? result ?? inner ?? value)
   if (items.length === 0) return null
 
@@ -62,10 +62,10 @@ export function parseToolTaskProgress(call: ToolTaskProgressInput): ToolTaskProg
   const tasks = [result, resultText, args].map((value) => extractToolTaskItems(value)).find((items) => items.length > 0)
   if (!tasks) return undefined
 
-  const asked = recordOf(args) ?? {}
-  const outer = recordOf(result) ?? recordOf(resultText) ?? {}
-  const answer = recordOf(outer.result) ?? recordOf(outer.value) ?? outer
-  const plan = recordOf((recordOf(answer.current) ?? answer).plan) ?? {}
+  const asked = parseFilledRecord(args) ?? {}
+  const outer = parseFilledRecord(result) ?? parseFilledRecord(resultText) ?? {}
+  const answer = parseFilledRecord(outer.result) ?? parseFilledRecord(outer.value) ?? outer
+  const plan = parseFilledRecord((parseFilledRecord(answer.current) ?? answer).plan) ?? {}
   const isPlan = isPlanTool(call.name)
   return {
     kind: isPlan ? 'run_plan' : 'task_list',
@@ -98,7 +98,7 @@ export function extractToolTaskItems(value: unknown, depth = 0): ToolTaskItem[] 
   if (depth > MAX_DEPTH) return []
   const parsed = parseJsonLoose(value)
   if (Array.isArray(parsed)) return itemsOf(parsed, toolTaskItem)
-  const record = recordOf(parsed)
+  const record = parseFilledRecord(parsed)
   if (!record) return []
   if ('current' in record) return extractToolTaskItems(record.current, depth + 1)
   for (const name of ['steps', 'tasks', 'todos', 'items', 'plan', 'value', 'data', 'result', 'output']) {
@@ -126,7 +126,7 @@ const STATUSES: ReadonlyMap<string, ToolTaskStatus> = new Map(
 )
 
 function toolTaskItem(element: unknown, index: number): ToolTaskItem | undefined {
-  const task = recordOf(element) ?? {}
+  const task = parseFilledRecord(element) ?? {}
   const content = firstStringText(task.content, task.title, task.text, task.task, task.name)
   if (!content) return undefined
   const id = firstStringText(task.id, task.key, ...members(task, 'step_id', 'task_id'))
@@ -138,7 +138,7 @@ function isMergeFlag(value: unknown): boolean {
 }
 
 /** Empty ones say nothing. */
-function recordOf(value: unknown): JsonObject | undefined {
+function parseFilledRecord(value: unknown): JsonObject | undefined {
   const parsed = parseJsonLoose(value)
   return isJsonObject(parsed) && Object.keys(parsed).length > 0 ? parsed : undefined
 }

@@ -9,7 +9,7 @@ export type Lifecycle = 'active' | 'archived'
 
 export function productListConversationsOptions(value: unknown) {
   const code = 'INVALID_LIST_CONVERSATIONS_REQUEST'
-  const options = recordOf(value, code)
+  const options = requireMembers(value, code)
   return {
     page_size: pageSize(options.page_size, 100, code),
     conversation_id: optional(options.conversation_id, canonicalUuid, code),
@@ -18,7 +18,7 @@ export function productListConversationsOptions(value: unknown) {
     after: optional(
       options.after,
       (after) => {
-        const { updated_at, conversation_id } = recordOf(after, code)
+        const { updated_at, conversation_id } = requireMembers(after, code)
         return { updated_at: dateTime(updated_at, code), conversation_id: canonicalUuid(conversation_id, code) }
       },
       code,
@@ -28,7 +28,7 @@ export function productListConversationsOptions(value: unknown) {
 
 export function productListConversationCatalogV2Options(value: unknown) {
   const code = 'INVALID_LIST_CONVERSATION_CATALOG_V2_REQUEST'
-  const options: Untested<CatalogListOptions> = recordOf(value, code)
+  const options: Untested<CatalogListOptions> = requireMembers(value, code)
   return {
     page_size: pageSize(options.page_size, 100, code),
     lifecycle: lifecycleOf(options.lifecycle, code),
@@ -37,7 +37,7 @@ export function productListConversationCatalogV2Options(value: unknown) {
     after: optional(
       options.after,
       (after) => {
-        const { snapshot_position, after_activity_at, after_conversation_id } = recordOf(after, code)
+        const { snapshot_position, after_activity_at, after_conversation_id } = requireMembers(after, code)
         return {
           snapshot_position: isWholeU64(snapshot_position) ? BigInt(snapshot_position) : refuse(code),
           after_activity_at: dateTime(after_activity_at, code),
@@ -51,7 +51,7 @@ export function productListConversationCatalogV2Options(value: unknown) {
 
 export function productListCoordinationProjectsOptions(value: unknown) {
   const code = 'INVALID_LIST_COORDINATION_PROJECTS_REQUEST'
-  const options = recordOf(value, code)
+  const options = requireMembers(value, code)
   return {
     page_size: pageSize(options.page_size, 200, code),
     conversation_id: optional(options.conversation_id, canonicalUuid, code),
@@ -59,7 +59,7 @@ export function productListCoordinationProjectsOptions(value: unknown) {
     after: optional(
       options.after,
       (after) => {
-        const { updated_at, project_id } = recordOf(after, code)
+        const { updated_at, project_id } = requireMembers(after, code)
         return { updated_at: dateTime(updated_at, code), project_id: canonicalUuid(project_id, code) }
       },
       code,
@@ -70,7 +70,7 @@ export function productListCoordinationProjectsOptions(value: unknown) {
 /** How far the user has seen a conversation, and when that was on the screen. */
 export function productConversationReadReceiptRequest(value: unknown) {
   const code = 'INVALID_CONVERSATION_READ_RECEIPT'
-  const { expected_home_epoch, seen_through, rendered_at }: Untested<ReadReceiptRequest> = recordOf(value, code)
+  const { expected_home_epoch, seen_through, rendered_at }: Untested<ReadReceiptRequest> = requireMembers(value, code)
   if (!isPositiveU64(expected_home_epoch) || !isWholeU64(seen_through)) return refuse(code)
   return {
     expected_home_epoch: BigInt(expected_home_epoch),
@@ -121,7 +121,7 @@ function bounded(value: unknown, min: number, max: number, code: RuntimeProductP
   return isWholeNumber(value, min, max) ? value : refuse(code)
 }
 
-function recordOf(value: unknown, code: RuntimeProductPortErrorCode): Record<string, unknown> {
+function requireMembers(value: unknown, code: RuntimeProductPortErrorCode): Record<string, unknown> {
   return isRecord(value) ? value : refuse(code)
 }
 
