@@ -14,6 +14,7 @@ import {
   type ReplyPart,
 } from './providers/model-format.ts'
 import { openAiFormat } from './providers/openai.ts'
+import { createOpenLines } from './providers/open-lines.ts'
 import { detailsOf, failureIn, refusalOf } from './providers/refusals.ts'
 import { type Refused, SIMPLER_REQUESTS } from './providers/simpler-requests.ts'
 import { takingTurns } from './providers/taking-turns.ts'
@@ -44,6 +45,7 @@ const FORMATS: ReadonlyMap<string, ModelFormat> = new Map([
 
 export function createModelCalls(credentials: ModelCredentials, log: DeviceLog): ModelCalls {
   const openAccess = createAccess(credentials, log)
+  const lines = createOpenLines()
   /** Of models whose providers have refused what others of their format know. */
   const plainness = new Map<string, Plainness>()
   const refusedForms = new Map<string, Set<Refused>>()
@@ -52,7 +54,7 @@ export function createModelCalls(credentials: ModelCredentials, log: DeviceLog):
     async ask({ route, request: { exchanges, ...rest }, usedCallIds, signal, onPart }) {
       const format = formatOf(route)
       const { baseUrl, isLocal, key, report } = await openAccess(route)
-      const connection = createConnection(signal, isLocal)
+      const connection = createConnection(signal, isLocal, lines)
       const request: ModelRequest = { ...rest, exchanges: takingTurns(exchanges) }
       let outcome: CredentialOutcome = 'resolution_failed'
       let hasSpoken = false

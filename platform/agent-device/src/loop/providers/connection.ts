@@ -1,4 +1,4 @@
-import { type IncomingMessage, type RequestOptions, request as requestOpenly } from 'node:http'
+import { type ClientRequest, type IncomingMessage, type RequestOptions, request as requestOpenly } from 'node:http'
 import { request as requestSecurely } from 'node:https'
 import { Readable } from 'node:stream'
 import type { ReadableStream } from 'node:stream/web'
@@ -7,6 +7,7 @@ import { RUN_REASONS } from '@quillstead/types/run-reasons'
 import { DeviceFailure } from '../../failure.ts'
 import { unpacked } from '../../tools/web/download.ts'
 import { brokenOff } from './model-format.ts'
+import { createOpenLines, type OpenLines } from './open-lines.ts'
 import { createPatience, type Silence } from './patience.ts'
 
 /** One talk with a provider. Whatever goes wrong on the way is told in a sentence for the user. */
@@ -24,7 +25,11 @@ const LOCAL_SILENCE: Silence = { maxMs: 60 * 60 * 1000, maxAfterSleepMs: 60 * 60
 /** Of all that comes with it, which is far more than its text. */
 const MAX_ANSWER = 64 * 1024 * 1024
 
-export function createConnection(signal: AbortSignal, isLocal: boolean): Connection {
+export function createConnection(
+  signal: AbortSignal,
+  isLocal: boolean,
+  lines: OpenLines = createOpenLines(),
+): Connection {
   const patience = createPatience(isLocal ? LOCAL_SILENCE : SILENCE)
   const either = AbortSignal.any([signal, patience.signal])
 
@@ -40,11 +45,11 @@ export function createConnection(signal: AbortSignal, isLocal: boolean): Connect
       const request = { method: 'POST', headers: { ...json, ...headers }, signal: either }
       const text = wellFormed(body)
       try {
-        const response = await send(url, request, text)
+        const response = await send(url, request, text, lines)
         if (response.status !== 401) return response
         // Each key was good when it was entered, and some servers forget such a one for a moment.
         await response.body?.cancel()
-        return await send(url, request, text)
+        return await send(url, request, text, lines)
       } catch {
         throw failure(new DeviceFailure('DEPENDENCY_UNAVAILABLE', RUN_REASONS.unreachable, { retryable: true }))
       }
@@ -77,14 +82,27 @@ export function createConnection(signal: AbortSignal, isLocal: boolean): Connect
 }
 
 /** The runtime's `fetch` gives up by itself after five minutes. Redirects aren't followed: they would get the key. */
-async function send(url: string, options: RequestOptions, body: string): Promise<Response> {
+async function send(url: string, options: RequestOptions, body: string, lines: OpenLines): Promise<Response> {
   const request = url.startsWith('https:') ? requestSecurely : requestOpenly
-  const incoming = await new Promise<IncomingMessage>((resolve, reject) => {
-    request(url, options, resolve).on('error', reject).end(body)
+  const ask = () =>
+    new Promise<IncomingMessage>((resolve, reject) => {
+      const asked = request(url, { ...options, agent: lines.agentFor(url) }, resolve)
+      asked.on('error', (error) => reject(wasClosedBefore(asked, error) ? new ClosedBefore() : error)).end(body)
+    })
+  const incoming = await ask().catch((error: unknown) => {
+    if (error instanceof ClosedBefore) return ask()
+    throw error
   })
   const { statusCode: status, headers } = incoming
   const fields = Object.entries(headers).map(([name, value]): [string, string] => [name, String(value)])
   return new Response(Readable.toWeb(unpacked(incoming)) as ReadableStream<Uint8Array>, { status, headers: fields })
+}
+
+/** The provider had closed the line already, and hasn't read the request. */
+class ClosedBefore extends Error {}
+
+function wasClosedBefore({ reusedSocket }: ClientRequest, error: NodeJS.ErrnoException): boolean {
+  return reusedSocket && (error.code === 'ECONNRESET' || error.code === 'EPIPE')
 }
 
 /** Providers refuse halves of characters, and would refuse all that follows in the conversation. */
