@@ -86,7 +86,7 @@ export function createSiteAddresses({ guessMime, openFile, knownSites }: SiteAdd
   }
 
   async function answer(site: Site | undefined, { url, headers }: Pick<SchemeRequest, 'url' | 'headers'>) {
-    const rules = { ...HEADERS, ...(site && siteHeaders({ hasOrigin: true, runsScripts: true, hosts: site.hosts })) }
+    const rules = { ...HEADERS, ...(site && siteHeaders({ ...RULES, hosts: site.hosts })) }
     const asked = decodeSitePath(new URL(url).pathname)
     const isHidden = asked.split(/[\\/]/).some((name) => name.startsWith('.'))
     // What a service worker makes up would come without the rules, and it could make up pages.
@@ -133,7 +133,8 @@ const SITE_HOSTS = '.site'
 const HOST = /^[a-z\d][a-z\d.-]*(:\d{1,5})?$/i
 const FIRST_PAGE = 'index.html'
 const INDEX_OF_FOLDER = /(?<=^|\/)index\.html$/
-const HEADERS = { ...siteHeaders({ hasOrigin: true, runsScripts: true }), 'Cache-Control': 'no-store' }
+const RULES = { hasOrigin: true, runsScripts: true, mayAsk: true }
+const HEADERS = { ...siteHeaders(RULES), 'Cache-Control': 'no-store' }
 
 async function kindOf(filePath: string): Promise<'file' | 'folder' | null> {
   const status = await stat(filePath).catch(() => null)

@@ -1,13 +1,24 @@
-import { appendFile, stat, writeFile } from 'node:fs/promises'
+import { appendFile, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { call } from '@quillstead/test-model-provider/turns'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import type { Page } from '../../platform/window-host/pages/page.ts'
 import { click, hears, openChatForAll, say, type Window, written } from '../conversation/chat-window.ts'
 import { clickAt } from '../page/keyboard.ts'
 import { openWindow } from '../page/open-window.ts'
 import { PARTY_SITE } from './party-site.ts'
 
+let saved: string
+beforeAll(async () => {
+  saved = await mkdtemp(path.join(tmpdir(), 'saved-by-sites-'))
+  vi.stubEnv('XDG_DOWNLOAD_DIR', saved)
+})
+afterAll(async () => {
+  vi.unstubAllEnvs()
+  await rm(saved, { recursive: true, force: true })
+})
 const chat = openChatForAll()
 
 it('the agent sees its own site as the user does, and hears what fails there, without a question', async () => {
@@ -84,17 +95,67 @@ it('a built site shows as on a server, and a script without end stops nothing bu
 
   // What is no page opens as files do.
   await writeFile(path.join(workspace, 'clock/notes.md'), 'Wind it up on Sundays')
-  const place = `document.querySelector('iframe.html-view').getBoundingClientRect().toJSON()`
   // A click reaches a new frame only once the engine has drawn it, of which nobody hears.
   await vi.waitFor(
     async () => {
       if ((await user.page.evaluate<string>('document.body.innerText')).includes('Wind it up on Sundays')) return
-      const { x, y, width, height } = await user.page.evaluate<DOMRect>(place)
+      const { x, y, width, height } = await user.page.evaluate<DOMRect>(FRAME_PLACE)
       await clickAt(user.page, x + width / 2, y + height / 2)
       throw new Error('The file is not open yet')
     },
     { interval: 1000 },
   )
+})
+
+it('a site asks, copies and saves once somebody has pressed something there, and never before', async () => {
+  const { user, model } = await chat()
+  const site = `<body style="position: fixed; inset: 0"><script>
+    async function act(when) {
+      const isSure = confirm(when)
+      const link = Object.assign(document.createElement('a'), { download: when + '.csv' })
+      link.href = URL.createObjectURL(new Blob([when]))
+      link.click()
+      URL.revokeObjectURL(link.href)
+      const file = Object.assign(document.createElement('a'), { download: '', href: 'list.txt' })
+      file.dispatchEvent(new MouseEvent('click'))
+      const copied = await navigator.clipboard.writeText(when).then(() => true, ({ message }) => message)
+      parent.postMessage({ page: when, copied }, '*')
+    }
+    onbeforeunload = (event) => event.preventDefault()
+    onclick = () => act('pressed')
+    act('unasked')
+  </script>`
+  model.play(
+    [
+      call('write_file', { path: 'shop/list.txt', content: 'Slate' }),
+      call('write_file', { path: 'shop/shop.html', content: site }),
+    ],
+    ['The shop is there.'],
+  )
+  await say(user, 'Make a shop')
+  await hears(user, 'The shop is there.')
+  const asked: string[] = []
+  const { session } = await (user.page as Page).evaluateAside('0')
+  session.on('Page.javascriptDialogOpening', ({ message }) => void asked.push(message))
+  await listen(user)
+  await click(user, 'shop.html')
+  await shows(user, { page: 'unasked' })
+  await vi.waitFor(
+    async () => {
+      if ((await shown(user)).page === 'pressed') return
+      const { x, y, width, height } = await user.page.evaluate<DOMRect>(FRAME_PLACE)
+      await clickAt(user.page, x + width / 2, y + height / 2)
+      throw new Error('Nobody has pressed anything yet')
+    },
+    { interval: 1000 },
+  )
+  await shows(user, { copied: true })
+  await vi.waitFor(async () =>
+    expect(await readdir(saved)).toEqual(expect.arrayContaining(['list.txt', 'pressed.csv'])),
+  )
+  expect(await readFile(path.join(saved, 'pressed.csv'), 'utf8')).toBe('pressed')
+  expect(await readdir(saved)).not.toContain('unasked.csv')
+  expect(new Set(asked)).toEqual(new Set(['pressed']))
 })
 
 it('a site that the agent makes shows whole, and follows each change while the user writes', async () => {
@@ -164,6 +225,8 @@ it('a site that the agent makes shows whole, and follows each change while the u
   })
   await again.quit()
 })
+
+const FRAME_PLACE = `document.querySelector('iframe.html-view').getBoundingClientRect().toJSON()`
 
 interface Shown {
   page: string

@@ -6,10 +6,15 @@ export interface SiteDocument {
   runsScripts: boolean
   /** Of the web, which the user lets it load from. */
   hosts?: Iterable<string>
+  /** Whether it may ask the user something, and print. */
+  mayAsk?: boolean
 }
 
 /** What a site may do, of all that pages may: neither open windows nor ask nor save files. */
 export const SITE_SANDBOX = 'allow-scripts allow-same-origin allow-forms'
+
+/** Sites on this computer may ask, and print. In a frame the window host has them wait for a press of the user. */
+export const ASKING_SITE_SANDBOX = `${SITE_SANDBOX} allow-modals`
 
 /** How the engine knows the hosts of sites on this computer. No others have such names. */
 export const SITE_HOSTS = '.site.quillstead-preview.invalid'
@@ -19,7 +24,7 @@ export function isSiteAddress(address: string): boolean {
 }
 
 /** They belong to every answer, not to pages alone: a worker obeys the headers of its own script. */
-export function siteHeaders({ hasOrigin, runsScripts, hosts = [] }: SiteDocument): Record<string, string> {
+export function siteHeaders({ hasOrigin, runsScripts, hosts = [], mayAsk }: SiteDocument): Record<string, string> {
   const own = hasOrigin ? ["'self'"] : []
   const allowed = Array.from(hosts, (host) => `https://${host}`)
   const policy = [
@@ -28,7 +33,7 @@ export function siteHeaders({ hasOrigin, runsScripts, hosts = [] }: SiteDocument
     ['frame-src', ...own, 'data:', 'blob:'],
     ['object-src', "'none'"],
     // Also where no frame says it.
-    ...(hasOrigin ? [[`sandbox ${SITE_SANDBOX}`]] : []),
+    ...(hasOrigin ? [[`sandbox ${mayAsk ? ASKING_SITE_SANDBOX : SITE_SANDBOX}`]] : []),
     ...(runsScripts ? [] : [['script-src', "'none'"]]),
   ]
   return {

@@ -18,3 +18,6 @@ export const TO_PAGE = 'to-page'
 
 /** Brings the element, while no script of the page has run yet. */
 export const ROAD_EVENT = 'window-host-road'
+
+/** In a site: its script has pressed a link that stands in no document. The link is the event's `relatedTarget`. */
+export const LOOSE_LINK = 'quillstead-loose-link'

@@ -1,5 +1,6 @@
 import { SITE_BACK, SITE_CHANGED, type SiteNotice } from '@quillstead/types/site-messages'
-import { decodeSitePath, isLinkedFile } from '@quillstead/types/site-rules'
+import { decodeSitePath, isLinkedFile, SITE_HOSTS } from '@quillstead/types/site-rules'
+import { LOOSE_LINK } from './page-road.ts'
 
 /** Tells the page that shows this site how it fares, and has the site follow its files. */
 export function followSite(page: Window): void {
@@ -16,6 +17,8 @@ export function followSite(page: Window): void {
     const { host = '' } = URL.parse(blockedURI) ?? {}
     if (isTrusted && host) tell({ notLoaded: host })
   })
+  // Before the links to files, which open.
+  if (location.hostname.endsWith(SITE_HOSTS)) watchDownloads(tell)
   watchLinkedFiles((path) => tell({ linkedFile: path }))
   const tellPlace = () => {
     tell({ place: location.pathname + location.search + location.hash, canGoBack: navigation.canGoBack })
@@ -46,4 +49,37 @@ function watchLinkedFiles(follow: (path: string) => void): void {
     event.preventDefault()
     follow(path)
   })
+}
+
+/**
+ * The engine itself saves nothing for a site, or addresses could tell others what it knows. So the page that shows it gets
+ * what the site has made, or has beside it.
+ */
+function watchDownloads(tell: (notice: SiteNotice) => void): void {
+  async function take(address: URL, name: string): Promise<void> {
+    const answer = await fetch(address)
+    const path = address.protocol === 'https:' ? decodeSitePath(address.pathname).slice(1) : ''
+    if (!answer.ok) return tell({ missingPage: path })
+    const content = await answer.blob()
+    const bytes = await content.arrayBuffer()
+    const ownName = path.slice(path.lastIndexOf('/') + 1)
+    tell({ madeFile: { name: name || ownName || 'download', mediaType: content.type, bytes } })
+  }
+
+  function save(link: EventTarget | null | undefined, event: Event): void {
+    if (!(link instanceof HTMLAnchorElement) || !link.hasAttribute('download') || event.defaultPrevented) return
+    const address = URL.parse(link.href)
+    if (!address || (address.protocol !== 'data:' && address.origin !== location.origin)) return
+    event.preventDefault()
+    // At once: most sites forget what they have made right after the press.
+    if (navigator.userActivation.isActive) take(address, link.download).catch(reportError)
+  }
+
+  window.addEventListener('click', (event) => {
+    save(
+      event.composedPath().find((target) => target instanceof HTMLAnchorElement),
+      event,
+    )
+  })
+  window.addEventListener(LOOSE_LINK, (event) => save((event as MouseEvent).relatedTarget, event))
 }

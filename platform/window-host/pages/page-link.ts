@@ -8,6 +8,7 @@ import {
   type FromHost,
   type ToHost,
 } from '../in-page/wire.ts'
+import frameWorld from '../in-page/frame-world.ts?script'
 import { openDocumentChannel, type DocumentChannel } from './document-channel.ts'
 import { WITHOUT_PEERS } from './without-peers.ts'
 
@@ -75,6 +76,7 @@ export function linkPage(
 
   session.send('Runtime.enable').catch(complain)
   session.send('Page.addScriptToEvaluateOnNewDocument', { source: WITHOUT_PEERS }).catch(complain)
+  session.send('Page.addScriptToEvaluateOnNewDocument', { source: FRAME_SCRIPT }).catch(complain)
   session.send('Runtime.addBinding', { name: TO_HOST, executionContextName: ISOLATED_WORLD }).catch(complain)
   session
     .send('Page.addScriptToEvaluateOnNewDocument', { source: isolatedScript, worldName: ISOLATED_WORLD })
@@ -84,6 +86,8 @@ export function linkPage(
     tellChords: () => worlds.forEach((channel) => channel.post(['keys', chords()])),
   }
 }
+
+const FRAME_SCRIPT = `(() => { ${frameWorld}\nexported.startFrameWorld() })()`
 
 function isFrameMessage(message: ToHost): message is FrameMessage {
   return ['key', 'menu-wanted', 'navigation-wanted', 'window-wanted'].includes(message[0])

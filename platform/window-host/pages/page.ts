@@ -229,11 +229,12 @@ export class Page implements HostPage {
     this.#loading.follow(session, targetId)
     forwardConsole(session, (level, text) => this.#notices.raise('console', level, text), complain)
     reviveCrashedPage(session, complain)
-    if (this.#dependencies.headless) {
-      session.on('Page.javascriptDialogOpening', ({ type }) => {
-        session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }).catch(complain)
-      })
-    }
+    session.on('Page.javascriptDialogOpening', ({ type, url }) => {
+      const isLeaving = type === 'beforeunload'
+      // What a foreign document wants to keep holds up nobody.
+      if (!this.#dependencies.headless && (!isLeaving || this.#isApplication(url))) return
+      session.send('Page.handleJavaScriptDialog', { accept: isLeaving }).catch(complain)
+    })
     const isPrepared = session.send('Runtime.runIfWaitingForDebugger').catch(complain)
     const target = { engine, session, targetId }
     const { resolve } = this.#target

@@ -1,4 +1,4 @@
-import { readSiteNotice, SITE_BACK, SITE_CHANGED } from '@quillstead/types/site-messages'
+import { readSiteNotice, SITE_BACK, SITE_CHANGED, type SiteFile } from '@quillstead/types/site-messages'
 import { onBeforeUnmount, onMounted, shallowRef, type ShallowRef } from 'vue'
 
 /**
@@ -9,6 +9,7 @@ export function useSiteFrame(
   frame: Readonly<ShallowRef<HTMLIFrameElement | null>>,
   mayHang: () => boolean,
   openFile: (path: string) => void,
+  saveFile: (file: SiteFile) => void,
 ) {
   const isAway = shallowRef(false)
   /** The hosts from which the page was kept from loading anything. */
@@ -57,6 +58,9 @@ export function useSiteFrame(
       if (!navigator.userActivation.isActive) return
       openFile(notice.linkedFile)
       forgetHoveredAddress()
+    } else if (notice && 'madeFile' in notice) {
+      // Nor does it count what the user does beside the frame.
+      if (navigator.userActivation.isActive && document.activeElement === frame.value) saveFile(notice.madeFile)
     } else if (notice && 'missingPage' in notice) {
       missingPage.value = notice.missingPage
     } else if (notice && 'place' in notice) {
