@@ -6,7 +6,7 @@ export const RUNTIMES: Record<string, string[]> = {
   'packages/': ['packages/'],
   'renderer/': ['renderer/', 'packages/'],
   'platform/window-host/in-page/': ['platform/window-host/', 'shell/host/known-to-pages.ts', 'packages/'],
-  'platform/office-engine/': ['platform/office-engine/', 'platform/desktop-storage/', 'packages/'],
+  'platform/office-engine/': ['platform/office-engine/', 'platform/desktop-host-storage/', 'packages/'],
   'platform/': ['platform/', 'shell/host/', 'packages/'],
   // What the shell serves to frames of the page.
   'shell/': ['shell/', 'platform/', 'packages/', 'renderer/features/browser-runner/frame/'],

@@ -4,11 +4,11 @@ import path from 'node:path'
 import type { DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
 import { CLOUD_ORIGIN, routeToCloud } from '../../platform/cloud/origin.ts'
 import { createCloud } from '../../platform/cloud/server.ts'
-import { DeviceProductControlPlane } from '../../platform/device-host/control-plane/product-control-plane.ts'
-import type { StoredConnection } from '../../platform/device-host/control-plane/stored-connection.ts'
-import { BackgroundDeviceRuntime } from '../../platform/device-host/runtime/background-device-runtime.ts'
-import type { ProcessBootstrapBindings } from '../../platform/device-host/runtime/process-bootstrap.ts'
-import type { DeviceWorkspaceRoot } from '../../platform/device-host/runtime/workspace-roots.ts'
+import { DeviceProductControlPlane } from '../../platform/native-device-host/control-plane/product-control-plane.ts'
+import type { StoredConnection } from '../../platform/native-device-host/control-plane/stored-connection.ts'
+import { BackgroundDeviceRuntime } from '../../platform/native-device-host/runtime/background-device-runtime.ts'
+import type { ProcessBootstrapBindings } from '../../platform/native-device-host/runtime/process-bootstrap.ts'
+import type { DeviceWorkspaceRoot } from '../../platform/native-device-host/runtime/workspace-roots.ts'
 import {
   createRuntimeProductPort,
   type RuntimeProductPort,

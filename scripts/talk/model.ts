@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { invokeNativeModelCredentialHelper } from '../../platform/device-client/model-credentials.ts'
+import { invokeNativeModelCredentialHelper } from '../../platform/native-device-client/model-credentials.ts'
 import type { Assistant, ModelRoute } from './assistant.ts'
 
 /** Keeps the key in the device's vault, and how to reach the model in the notes. */

@@ -8,7 +8,7 @@ const LONGEST = [
   'platform/agent-device/src/loop/leave',
   'platform/agent-device/src/tools/presentations/kill',
   'platform/agent-device/src/tools/presentations/presentation-tools',
-  'platform/device-host/runtime/background-device-runtime',
+  'platform/native-device-host/runtime/background-device-runtime',
   'platform/feishu-connector/src/connector',
   'platform/office-engine/deck/draw-deck',
   'shell/start-up/start-shell',

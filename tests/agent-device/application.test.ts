@@ -6,7 +6,7 @@ import { decodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-clien
 import type { FilePage } from '@quillstead/types/file-reference'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { beforeAll, expect, it, vi } from 'vitest'
-import type { DeviceRuntimeStatus } from '../../platform/device-host/runtime/background-device-runtime.ts'
+import type { DeviceRuntimeStatus } from '../../platform/native-device-host/runtime/background-device-runtime.ts'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { temporaryFolder } from '../shell/running-application.ts'
 import { type Application, openApplication } from './signed-in-application.ts'

@@ -1,6 +1,6 @@
 import { expect, vi } from 'vitest'
 import { CLOUD_ORIGIN } from '../../platform/cloud/origin.ts'
-import type { DeviceRuntimeStatus } from '../../platform/device-host/runtime/background-device-runtime.ts'
+import type { DeviceRuntimeStatus } from '../../platform/native-device-host/runtime/background-device-runtime.ts'
 import { createLocalServices } from '../../platform/local-services.ts'
 import { signIn } from '../../scripts/talk/sign-in.ts'
 import { startApplication } from '../shell/application-window.ts'

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { createPluginSkillArchiveManager } from '../../platform/device-host/components/plugin-skill-archives.ts'
+import { createPluginSkillArchiveManager } from '../../platform/native-device-host/components/plugin-skill-archives.ts'
 import { builtinPluginDefinitions } from '../../renderer/features/device-tools/index.ts'
 import { createPluginSkillSync } from '../../renderer/features/plugins/plugin-skills.ts'
 import { createRuntimeSkillCatalog } from '../../renderer/features/plugins/skills/runtime-skill-catalog.ts'

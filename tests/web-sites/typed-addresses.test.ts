@@ -2,9 +2,9 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { BrowserActionRequest } from '@quillstead/types/device-surfaces'
 import { expect, onTestFinished, test } from 'vitest'
-import { actOnPage, type BrowserTabs } from '../../platform/device-host/browser-use/page-actions.ts'
-import { createPageObservations } from '../../platform/device-host/browser-use/page-observation.ts'
-import { createTypedAddresses } from '../../platform/device-host/browser-use/typed-addresses.ts'
+import { actOnPage, type BrowserTabs } from '../../platform/native-device-host/browser-use/page-actions.ts'
+import { createPageObservations } from '../../platform/native-device-host/browser-use/page-observation.ts'
+import { createTypedAddresses } from '../../platform/native-device-host/browser-use/typed-addresses.ts'
 import { startTestHost } from '../window-host/test-host.ts'
 
 /** Answers where it is, and what it is asked for. */
