@@ -1,7 +1,10 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createBrowserUseController } from '../../platform/native-device-host/browser-use/browser-use-controller.ts'
-import { normalizeComputerUseRect, normalizeComputerUseUrl } from '../../platform/native-device-host/browser-use/geometry.ts'
+import {
+  normalizeComputerUseRect,
+  normalizeComputerUseUrl,
+} from '../../platform/native-device-host/browser-use/geometry.ts'
 import type { TestHost } from './test-host.ts'
 
 /** The browser that users and agents share, without anything that lasts. */
