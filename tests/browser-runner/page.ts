@@ -37,7 +37,8 @@ export function showSite(url: string): Promise<unknown> {
   document.body.append(frame)
   return new Promise((resolve) => {
     addEventListener('message', ({ data, source }) => {
-      if (source !== frame.contentWindow || data === 'site-begins') return
+      // What the site itself tells are lists; where it stands is told by its frame.
+      if (source !== frame.contentWindow || !Array.isArray(data)) return
       frame.remove()
       resolve(data)
     })

@@ -64,7 +64,7 @@ test('people reach the agent from Feishu, once the user has connected a bot and 
 
   for (const text of ['mark-one', 'mark-two']) {
     await click(user, text)
-    await vi.waitFor(async () => expect(await rowsOf(user)).toEqual([`Feishu\n\n${text}`, `You said ${text}.`]))
+    await vi.waitFor(async () => expect(await rowsOf(user)).toEqual([`Feishu\nAnna\n\n${text}`, `You said ${text}.`]))
   }
 
   // A scanned code makes a bot without anybody typing a secret.
