@@ -84,11 +84,11 @@ test('whoever is removed, or whose service has lost everything, finds what they 
   ] as const) {
     await reload(user)
     await user.sees('Send sign-in code')
-    // Whether anybody was told that they have to depends on what noticed it first.
+    await signInByCode(user, address)
+    // Whether anybody was told that they have to depends on what noticed it first. It lies over all else until it is read.
     await user.page.evaluate(
       `[...document.querySelectorAll('button')].find(({ innerText }) => innerText === 'Sign in again')?.click()`,
     )
-    await signInByCode(user, address)
   }
   await findsAgain()
   await saves()
