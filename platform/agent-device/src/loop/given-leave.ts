@@ -24,14 +24,15 @@ export interface GivenLeave {
 export function createGivenLeave(journal: RunJournal): GivenLeave {
   const mayLast: GivenLeave['mayLast'] = ({ chat }, { lasting }) => lasting !== undefined && !chat
 
-  function isGiven({ conversationId, automationId }: RunSheet, name: string): boolean {
-    const isIn = (ownerId: string) => journal.kept(ownerId).has(ALLOWED + name)
-    return isIn(conversationId) || (automationId !== undefined && isIn(automationId))
+  /** Answers whether leave of that name was given. */
+  function givenTo({ conversationId, automationId }: RunSheet): (name: string) => boolean {
+    const notes = [conversationId, automationId].flatMap((ownerId) => (ownerId ? journal.kept(ownerId) : []))
+    return (name) => notes.some((kept) => kept.has(ALLOWED + name))
   }
 
   function isAllowedSite(sheet: RunSheet, address: string): boolean {
     const site = siteOf(address)
-    return site !== null && isGiven(sheet, leaveName(site))
+    return site !== null && givenTo(sheet)(leaveName(site))
   }
 
   const isKnown = (sheet: RunSheet, address: string): Promise<boolean> =>
@@ -39,17 +40,18 @@ export function createGivenLeave(journal: RunJournal): GivenLeave {
 
   function hasLasted(sheet: RunSheet, leave: Leave): boolean {
     if (!mayLast(sheet, leave)) return false
-    return leave.lasting!.needs.every((names) => names.some((name) => isGiven(sheet, name)))
+    const isGiven = givenTo(sheet)
+    return leave.lasting!.needs.every((names) => names.some(isGiven))
   }
 
   /** Links may have come to lead elsewhere since the question, servers to have other tools, and others to be paid. */
   function isAnswered(sheet: RunSheet, call: ToolCallSheet, leave: Leave): boolean {
-    const { runId, conversationId, automationId = conversationId } = sheet
+    const { runId, conversationId, automationId } = sheet
     if (call.answer === undefined) return false
     const asked = journal.kept(runId).get(askedAbout(call))
     if (COUNTS_EXACTLY.has(leave.reach) && asked !== subjectOf(leave)) return false
     if (call.answer === ApprovalDecision.APPROVE_SESSION && mayLast(sheet, leave) && asked === subjectOf(leave)) {
-      for (const name of leave.lasting!.gives) journal.keep(automationId, ALLOWED + name, '')
+      for (const name of leave.lasting!.gives) journal.keep(automationId ?? conversationId, ALLOWED + name, '')
     }
     return true
   }
