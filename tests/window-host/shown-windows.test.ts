@@ -1,6 +1,12 @@
 import { createServer } from 'node:http'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { listenOnLoopback } from '../../platform/loopback.ts'
+import { startEngine } from '../../platform/window-host/devtools/engine-process.ts'
+import { findEngine } from '../../platform/window-host/engine-location.mjs'
+import { connectDisplay } from '../../platform/x11/connection.ts'
+import { readPng } from '../../platform/x11/read-png.ts'
+import { listWindows } from '../../platform/x11/windows.ts'
+import { temporaryFolder } from '../shell/running-application.ts'
 import { startTestHost } from './test-host.ts'
 import { openVirtualDisplay } from './virtual-display.ts'
 
@@ -48,4 +54,38 @@ test('a window opens within the screen, whatever place and size are wished for',
   const large = await open('quillstead://app/', { width: 1440, height: 960, minWidth: 1300, minHeight: 900 })
   // A title bar of the system would stand above it.
   await vi.waitFor(() => expect(large.bounds()).toEqual({ x: 0, y: 40, width: 1280, height: 860 }))
+})
+
+test('until its page comes, a window has a name that people can read, and is dark at night', async ({ skip }) => {
+  const display = await openVirtualDisplay(onTestFinished)
+  if (display === null) return skip('this machine has no Xvfb')
+  const { engine, session, close, exited } = await startEngine({
+    executable: findEngine()!,
+    profilePath: await temporaryFolder(),
+    headless: false,
+    isDark: true,
+    switches: new Map(),
+    firstWindow: { title: 'Night & day', width: 800, height: 600 },
+    env: { ...process.env, DISPLAY: display, WAYLAND_DISPLAY: '' },
+    log: { info() {}, error: console.error },
+  })
+  onTestFinished(async () => {
+    close()
+    await exited
+  })
+  const attached = new Promise<string>((resolve) => {
+    engine.on('Target.attachedToTarget', ({ sessionId }) => resolve(sessionId))
+  })
+  const pages = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] }
+  await engine.send('Target.setAutoAttach', pages)
+  const x = await connectDisplay(display, (error) => expect.fail(error.message))
+  onTestFinished(x.close)
+  const titles = async () => (await listWindows(x)).map(({ title }) => title)
+  await vi.waitFor(async () => expect(await titles()).toEqual(['Night_day_']))
+
+  const page = session(await attached)
+  await page.send('Runtime.runIfWaitingForDebugger')
+  await vi.waitFor(async () => expect(await titles()).not.toEqual(['Night_day_']))
+  const { data } = await page.send('Page.captureScreenshot')
+  expect(Math.max(...readPng(Buffer.from(data, 'base64')).samples.subarray(0, 3))).toBeLessThan(64)
 })

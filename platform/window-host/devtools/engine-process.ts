@@ -149,10 +149,13 @@ function isRoot(): boolean {
   return process.getuid?.() === 0
 }
 
-/** As dark as the engine has been told to be. */
+/**
+ * Until a page has a title, the engine makes one for its window: the host of the address, an underscore and the path. So
+ * the title is the host, and there is no path. What such an address brings is plain text; a blank makes it as dark as
+ * the engine has been told to be, which without any text stays white.
+ */
 function blankPage(title: string): string {
-  const page = `<title>${title.replace(/[<&]/g, '')}</title><meta name="color-scheme" content="light dark">`
-  return `data:text/html,${encodeURIComponent(page)}`
+  return `data://${title.replace(/[^\w.-]+/g, '_')}?,%20`
 }
 
 /** Answers them when the last has come, which may take longer than the process lives. */

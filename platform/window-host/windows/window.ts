@@ -120,11 +120,9 @@ export class Window implements HostWindow {
     const { targetId } = attached.targetInfo
     const session = connection.session(attached.sessionId)
     this.#target = { engine, targetId }
-    // Until its page stands. It waits for nothing, since the window itself is still waiting.
-    if (attached.waitingForDebugger) {
-      const expression = `document.title = ${JSON.stringify(this.#options.title)}`
-      session.send('Runtime.evaluate', { expression }).catch(this.#dependencies.complain)
-    }
+    // Until its page stands.
+    const expression = `document.title = ${JSON.stringify(this.#options.title)}`
+    session.send('Runtime.evaluate', { expression }).catch(this.#dependencies.complain)
     this.page.attach(connection, attached)
     void session.closed.then(() => {
       // With its whole engine gone, the window may get another.
