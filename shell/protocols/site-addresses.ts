@@ -98,10 +98,8 @@ export function createSiteAddresses({ guessMime, openFile, knownSites }: SiteAdd
     await using opened = await openFile(found.file, site!.workspaceRoot).catch(() => null)
     if (!opened) return new Response('Not found', { status: 404, headers: rules })
     const { status, headers: ranges, bytes } = await answerFile(opened.handle, headers.get('range'))
-    return new Response(bytes, {
-      status,
-      headers: { ...rules, ...ranges, 'Content-Type': siteContentType(found.file, guessMime(found.file)) },
-    })
+    const type = siteContentType(found.file, guessMime(found.file), bytes ?? new Uint8Array())
+    return new Response(bytes, { status, headers: { ...rules, ...ranges, 'Content-Type': type } })
   }
 
   return {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { mayLieAbove, siteFolderOf, siteHeaders, siteMediaType } from './site-rules.ts'
+import { mayLieAbove, siteContentType, siteFolderOf, siteHeaders, siteMediaType } from './site-rules.ts'
 
 const FILES = new Set([
   'party/index.html',
@@ -40,6 +40,17 @@ test('a page finds what makes it up above its site, but no documents', () => {
   expect(above('fonts/Inter.woff2', 'application/octet-stream')).toBe(true)
   expect(above('contract.pdf', 'application/pdf')).toBe(false)
   expect(above('list.json', 'application/json')).toBe(false)
+})
+
+test.each([
+  ['a page of today', 'text/html', 'Größe', 'utf8', '; charset=utf-8'],
+  ['one that is not what it says', 'text/html', '<meta charset="gb2312">性别', 'utf8', '; charset=utf-8'],
+  ['an old page that tells', 'text/html', '<meta content="text/html; charset=x">Größe', 'latin1', ''],
+  ['an old page that tells nothing', 'text/html', '<title>Größe</title>', 'latin1', '; charset=windows-1252'],
+  ['what belongs to an old page', 'text/css', '/* Größe */', 'latin1', ''],
+  ['a picture', 'image/png', 'ÿ', 'latin1', ''],
+] as const)('the letters of %s are known', (_, type, text, written, encoding) => {
+  expect(siteContentType('file', type, Buffer.from(text, written))).toBe(type + encoding)
 })
 
 test('only a page with an origin loads its own files, and one that is said to be static runs nothing', () => {

@@ -1,4 +1,5 @@
 // The rules for web sites that the agent makes, wherever they are shown: as files of this computer, or of a shared project.
+import { encodingOf } from './decode-file.ts'
 
 export interface SiteDocument {
   /** A page with an origin of its own may load its own files. */
@@ -74,10 +75,15 @@ export function siteMediaType(name: string, guessed: string): string {
   return MEDIA_TYPES[/\.[^./]*$/.exec(name)?.[0].toLowerCase() ?? ''] ?? guessed
 }
 
-/** The header of that name. */
-export function siteContentType(name: string, guessed: string): string {
+/**
+ * The header of that name. Its encoding comes before what the file says of itself, which is often wrong by now for UTF-8,
+ * and right for anything older.
+ */
+export function siteContentType(name: string, guessed: string, bytes: Uint8Array): string {
   const type = siteMediaType(name, guessed)
-  return /^text\/|\/javascript$|[/+](json|xml)$/.test(type) ? `${type}; charset=utf-8` : type
+  if (!/^text\/|\/javascript$|[/+](json|xml)$/.test(type)) return type
+  const encoding = encodingOf(bytes)
+  return encoding === 'utf-8' || !tellsEncoding(type, bytes) ? `${type}; charset=${encoding}` : type
 }
 
 /** Whether a frame has no way to show what a page links to, or none that people want to read. */
@@ -128,6 +134,12 @@ const MEDIA_TYPES: Record<string, string | undefined> = {
   '.ogg': 'audio/ogg',
   '.webmanifest': 'application/manifest+json',
   '.xml': 'text/xml',
+}
+
+/** What makes up a page is in the page's encoding, unless it says something else. */
+function tellsEncoding(type: string, bytes: Uint8Array): boolean {
+  if (type !== 'text/html') return type !== 'text/plain'
+  return /<meta\b[^>]+\bcharset\s*=/i.test(new TextDecoder('latin1').decode(bytes.subarray(0, 1024)))
 }
 
 function folderOf(path: string): string {

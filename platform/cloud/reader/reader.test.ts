@@ -90,7 +90,7 @@ test('what a note takes from its folder is named, since no link leads there', as
 })
 
 test.each([
-  ['Site.html', 'text/html', 'text/html', null],
+  ['Site.html', 'text/html', 'text/html; charset=utf-8', null],
   ['Bild.svg', 'image/svg+xml', 'image/svg+xml', null],
   ['Brief.pdf', 'application/pdf', 'application/pdf', null],
   ['log.txt', 'text/plain', 'text/plain; charset=utf-8', null],

@@ -1,6 +1,7 @@
 import { Readable } from 'node:stream'
 import { Type } from '@fastify/type-provider-typebox'
 import { decodeFile } from '@quillstead/types/decode-file'
+import { siteContentType } from '@quillstead/types/site-rules'
 import type { FastifyError, FastifyReply, FastifyRequest } from 'fastify'
 import { createApp, type CloudApp } from '../app.ts'
 import type { SharedContent } from '../publications/bundle.ts'
@@ -77,8 +78,11 @@ export function createReader({ store, now = Date.now, log }: ReaderOptions): Clo
 
     reply.type(type === 'text/plain' ? 'text/plain; charset=utf-8' : first.mediaType)
     reply.header('content-security-policy', FOREIGN_POLICY)
-    // Older programs write in other encodings.
-    if (type === 'text/plain' && first.length <= MAX_DECODED) return reply.send(decodeFile(bytesOf(first)))
+    if (first.length <= MAX_DECODED) {
+      // Older programs write in other encodings, which pages may name themselves.
+      if (type === 'text/plain') return reply.send(decodeFile(bytesOf(first)))
+      if (type === 'text/html') reply.type(siteContentType(copy.title, type, bytesOf(first)))
+    }
     if (!isShown(type))
       reply.header('content-disposition', `attachment; filename*=UTF-8''${encodeFileName(copy.title)}`)
     return stream(reply, copy, first)

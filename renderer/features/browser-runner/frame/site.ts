@@ -97,7 +97,7 @@ export function createSite(bundle: PreviewBundle, ask: (request: PreviewResource
       if (!file) return { ...nothing, status: 404 }
       const { status, bytes } = await read(file)
       if (!bytes) return { ...nothing, status }
-      const headers = { 'Content-Type': siteContentType(file.path, file.mediaType), 'Cache-Control': 'no-store' }
+      const headers = { 'Content-Type': siteContentType(file.path, file.mediaType, bytes), 'Cache-Control': 'no-store' }
       return { ...cut(bytes, range, headers), runsScripts }
     },
 
