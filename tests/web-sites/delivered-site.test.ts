@@ -118,6 +118,8 @@ it('a site asks, copies and saves once somebody has pressed something there, and
       URL.revokeObjectURL(link.href)
       const file = Object.assign(document.createElement('a'), { download: '', href: 'list.txt' })
       file.dispatchEvent(new MouseEvent('click'))
+      location.href = 'data:text/csv,' + when
+      open(URL.createObjectURL(new Blob([when], { type: 'application/zip' })))
       const copied = await navigator.clipboard.writeText(when).then(() => true, ({ message }) => message)
       parent.postMessage({ page: when, copied }, '*')
     }
@@ -134,6 +136,7 @@ it('a site asks, copies and saves once somebody has pressed something there, and
   )
   await say(user, 'Make a shop')
   await hears(user, 'The shop is there.')
+  const made = ['pressed.csv', 'download.csv', 'download.zip']
   const asked: string[] = []
   const { session } = await (user.page as Page).evaluateAside('0')
   session.on('Page.javascriptDialogOpening', ({ message }) => void asked.push(message))
@@ -150,10 +153,8 @@ it('a site asks, copies and saves once somebody has pressed something there, and
     { interval: 1000 },
   )
   await shows(user, { copied: true })
-  await vi.waitFor(async () =>
-    expect(await readdir(saved)).toEqual(expect.arrayContaining(['list.txt', 'pressed.csv'])),
-  )
-  expect(await readFile(path.join(saved, 'pressed.csv'), 'utf8')).toBe('pressed')
+  await vi.waitFor(async () => expect(await readdir(saved)).toEqual(expect.arrayContaining(['list.txt', ...made])))
+  for (const name of made) expect(await readFile(path.join(saved, name), 'utf8')).toBe('pressed')
   expect(await readdir(saved)).not.toContain('unasked.csv')
   expect(new Set(asked)).toEqual(new Set(['pressed']))
 })

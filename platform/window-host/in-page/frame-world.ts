@@ -9,7 +9,9 @@ export function startFrameWorld(): void {
   if (window === window.top) return
   askOnlyWhenPressed()
   leaveWithoutQuestion()
-  if (location.hostname.endsWith(SITE_HOSTS)) tellOfLooseLinks()
+  if (!location.hostname.endsWith(SITE_HOSTS)) return
+  tellOfLooseLinks()
+  showWhatIsMadeHere()
 }
 
 /** Questions stop the whole window. Some seconds after a press they end, so none come in a loop. */
@@ -65,5 +67,17 @@ function tellOfLooseLinks(): void {
   links.dispatchEvent = function (event) {
     watch(this)
     return dispatchEvent.call(this, event)
+  }
+}
+
+/** A site gets no windows, so it leads its own frame to what it has made. What can't be shown there is saved. */
+function showWhatIsMadeHere(): void {
+  const { open, location } = window
+  const assign = location.assign.bind(location)
+  window.open = (url, target, features) => {
+    const isMade = /^(blob|data):/.test(`${url}`) && /^(_blank)?$/.test(target ?? '')
+    if (!isMade) return open.call(window, url, target, features)
+    assign(url!)
+    return null
   }
 }

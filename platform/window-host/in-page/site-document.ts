@@ -82,4 +82,21 @@ function watchDownloads(tell: (notice: SiteNotice) => void): void {
     )
   })
   window.addEventListener(LOOSE_LINK, (event) => save((event as MouseEvent).relatedTarget, event))
+  // Others lead their frame to what they have made, or want a window for it.
+  navigation.addEventListener('navigate', (event) => {
+    const { url } = event.destination
+    if (!event.cancelable || event.defaultPrevented || event.downloadRequest !== null || isShownInFrame(url)) return
+    event.preventDefault()
+    if (navigator.userActivation.isActive) take(new URL(url), '').catch(reportError)
+  })
+}
+
+/** No `data:` address is, whatever it holds. Only the blob itself knows its type, and must be asked within the event. */
+function isShownInFrame(url: string): boolean {
+  if (!url.startsWith('blob:')) return !url.startsWith('data:')
+  const request = new XMLHttpRequest()
+  request.open('GET', url, false)
+  request.send()
+  const type = request.getResponseHeader('content-type') ?? ''
+  return /^($|(image|audio|video)\/|text\/(html|plain|xml)|application\/(json|xml|xhtml))/.test(type)
 }

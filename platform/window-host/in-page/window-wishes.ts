@@ -1,4 +1,4 @@
-import { isPreviewDocument } from './own-document.ts'
+import { isPreviewDocument, isSiteDocument } from './own-document.ts'
 import type { FrameMessage } from './wire.ts'
 
 /** Has the shell open an address outside this window. `isLink`: the user has pressed a link that leads there. */
@@ -12,6 +12,8 @@ export function createWindowWishes(tell: (message: FrameMessage) => void, isOwn:
   const file = location.href
   return (url, isLink) => {
     if (isOwn) return tell(['window-wanted', url, 'application'])
+    // Nobody else could read what a site has made, and it has one place to show it.
+    if (isSiteDocument() && /^(blob|data):/.test(url)) return location.assign(url)
     const isWritten = isLink && isPreviewDocument() ? standsIn(file, url) : Promise.resolve(false)
     void isWritten.then((written) => tell(['window-wanted', url, written ? 'written-link' : 'document']))
   }
