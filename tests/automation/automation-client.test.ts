@@ -57,6 +57,15 @@ test('a task is made, changed, switched off, run and deleted on the device', asy
   expect(await client.listAutomationJobs()).toEqual([])
 })
 
+test('whoever saves a time that has passed can correct it', async () => {
+  const created = await client.createAutomationJob({ ...INPUT, enabled: false })
+  const onceAt = (at: string) => ({ ...INPUT, schedule: { kind: 'at' as const, at } })
+  let saved = created
+  const save = (at: string) => client.replaceAutomationJob(saved, onceAt(at), (job) => (saved = job))
+  await expect(save('2020-01-01T08:00:00.000Z')).rejects.toMatchObject({ details: { reason: 'past' } })
+  expect(await save('2200-01-01T08:00:00.000Z')).toMatchObject({ enabled: true })
+})
+
 test('what no automation can be is refused', async () => {
   await client.createAutomationJob(INPUT)
   const [goal] = await listGoals()

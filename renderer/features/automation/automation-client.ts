@@ -17,7 +17,12 @@ import { AutomationTextBudget } from './automation-text-budget.ts'
 export interface AutomationClient {
   listAutomationJobs(): Promise<AutomationJob[]>
   createAutomationJob(input: AutomationJobInput): Promise<AutomationJob>
-  replaceAutomationJob(job: AutomationJob, input: AutomationJobInput): Promise<AutomationJob>
+  /** Tells of what is saved before it switches the task on or off, which may still be refused. */
+  replaceAutomationJob(
+    job: AutomationJob,
+    input: AutomationJobInput,
+    onSaved?: (saved: AutomationJob) => void,
+  ): Promise<AutomationJob>
   changeAutomationJobStatus(job: AutomationJob, enabled: boolean): Promise<AutomationJob>
   enqueueAutomationJobNow(job: AutomationJob): Promise<AutomationOccurrence>
   deleteAutomationJob(job: AutomationJob): Promise<void>
@@ -56,7 +61,7 @@ export function createAutomationClient({ invoke, runtime }: AutomationClientDepe
       return jobIn(send('agent_runtime_automation_create', { request }))
     },
 
-    async replaceAutomationJob(job, input) {
+    async replaceAutomationJob(job, input, onSaved) {
       const merged = merge(job, input)
       const request = {
         goalId: job.id,
@@ -64,6 +69,7 @@ export function createAutomationClient({ invoke, runtime }: AutomationClientDepe
         definition: definitionFromJob(merged, job.definition),
       }
       const replaced = await jobIn(send('agent_runtime_automation_replace', { request }), job.id)
+      onSaved?.(replaced)
       const isWanted = merged.enabled !== false
       return replaced.enabled === isWanted ? replaced : client.changeAutomationJobStatus(replaced, isWanted)
     },

@@ -4,7 +4,7 @@ import { invokeAgentCommand, desktopSessionRuntime } from '../../agent-runtime/r
 import { messageOf } from '../../shell/diagnostics/thrown-values.ts'
 import { useAuthStore } from '../../shell/session/auth-store.ts'
 import { translate } from '../../shell/text/translate.ts'
-import { createAutomationClient } from './automation-client.ts'
+import { type AutomationClient, createAutomationClient } from './automation-client.ts'
 import {
   type AutomationJob,
   type AutomationJobInput,
@@ -103,10 +103,10 @@ export const useAutomationTaskStore = defineStore('automation-tasks', () => {
     },
 
     /** Takes the job as it was when editing began. */
-    async updateJob(job: AutomationJob, input: AutomationJobInput): Promise<AutomationJob> {
+    async updateJob(...[job, input, onSaved]: Parameters<AutomationClient['replaceAutomationJob']>) {
       requirePresent(job)
       const ifSameUser = forThisUser()
-      const updated = await client.replaceAutomationJob(job, input)
+      const updated = await client.replaceAutomationJob(job, input, onSaved)
       ifSameUser(() => put(updated))
       return updated
     },

@@ -155,11 +155,15 @@ export function useAutomationPage() {
     if (missing || formSubmitting.value) return
     formSubmitting.value = true
     const task = edited.value
+    const form = { ...taskForm }
     try {
-      const input = inputFromForm(taskForm, workspaceOptions.value, task)
+      const input = inputFromForm(form, workspaceOptions.value, task)
       const { enabled, workspaceId: workspace_id, sessionTarget: session_target, wakeMode: wake_mode } = input
       if (task) {
-        await tasks.updateJob(task.job, input)
+        // If the task then can't be switched on, the user goes on from here.
+        await tasks.updateJob(task.job, input, (job) => {
+          if (edited.value === task) edited.value = { job, form }
+        })
         const properties = { automation_id: task.job.id, enabled, workspace_id, session_target }
         trackClientEvent('client.automation.updated', properties)
         clientFeedback.success(t('desktop.automation.updateSuccess'), { source })
