@@ -76,18 +76,18 @@ export function wordsOf({ frontMatter, files }: SkillPackage, key: string, displ
 
 const MAX_KEY = 128
 
-/** A key that looks like the name. A name of which nothing is left, such as a Chinese one, gives always the same too. */
+/** A key that looks like the name. Names that differ in other letters alone, such as Chinese ones, have different keys. */
 export function skillKeyFrom(name: string): string {
   if (name.length <= MAX_KEY && isSkillKey(name)) return name
-  const letters = name
-    .normalize('NFKD')
-    .replaceAll(/\p{M}/gu, '')
-    .toLowerCase()
+  const plain = name.normalize('NFKD').replaceAll(/\p{M}/gu, '').toLowerCase()
+  const letters = plain
     .replaceAll(/[^a-z0-9_]+/g, '-')
     .replaceAll(/^[-_]+|[-_]+$/g, '')
-    .slice(0, MAX_KEY - 'skill-'.length)
-  if (letters === '') return `skill-${createHash('sha256').update(name).digest('hex').slice(0, 8)}`
-  return /^[a-z]/.test(letters) ? letters : `skill-${letters}`
+    .slice(0, MAX_KEY - 'skill--01234567'.length)
+  const isWhole = letters !== '' && !/(?![a-z0-9])[\p{L}\p{N}]/u.test(plain)
+  const digest = isWhole ? '' : createHash('sha256').update(name).digest('hex').slice(0, 8)
+  const key = [letters, digest].filter(Boolean).join('-')
+  return /^[a-z]/.test(letters) ? key : `skill-${key}`
 }
 
 export function textIn(value: unknown): string {

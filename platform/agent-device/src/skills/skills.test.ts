@@ -193,4 +193,12 @@ test.each([
   ['Minutes from Notes!', 'minutes-from-notes'],
   ['3 Wünsche', 'skill-3-wunsche'],
   ['会议纪要', expect.stringMatching(/^skill-[\da-f]{8}$/)],
+  ['PDF 合并', expect.stringMatching(/^pdf-[\da-f]{8}$/)],
 ])('%s gets the key %s', (name, key) => expect(skillKeyFrom(name)).toEqual(key))
+
+test('a skill doesn’t take the place of another whose name differs in Chinese alone', async () => {
+  for (const name of ['PDF 合并', 'PDF 拆分']) {
+    await importSkill({ 'SKILL.md': `---\nname: ${name}\ndescription: ${name}\n---\nRead it.` })
+  }
+  expect((await listed()).map(({ title }) => title).toSorted()).toEqual(['PDF 合并', 'PDF 拆分'])
+})
