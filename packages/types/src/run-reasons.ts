@@ -32,6 +32,10 @@ export const RUN_REASONS = {
   noSuchTool: 'The model has called a tool that doesn’t exist.',
   stuck: 'Nothing new came of what the agent did last. Tell it how to go on.',
   manySteps: 'The agent has done very much by now. Tell it whether to go on.',
+  goalStuck: 'The last steps have brought nothing new. Tell the agent how to go on. {summary}',
+  workspaceShared: 'This workspace is shared as “{name}”. The agent works on it there, until the sharing ends.',
+  workspaceBeingShared:
+    'This workspace is about to be shared as “{name}”. Until that is done or called off, nothing begins here.',
   diskFull: 'The disk is full or can’t be written. Make room on it, and try again.',
   ownFault: 'The agent has failed for a reason of its own.',
 } as const

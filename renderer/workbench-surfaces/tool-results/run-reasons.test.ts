@@ -12,9 +12,11 @@ test('reasons are told in the user’s language, and what a provider has said in
     if (sentence !== RUN_REASONS.messageTooLong) expect(runReasonText(sentence)).toBe(sentence)
   }
   await setInterfaceLocale('zh-CN')
-  expect([refusal, tooLong, 'Something else. 12 tokens left'].map(runReasonText)).toEqual([
+  const stuck = RUN_REASONS.goalStuck.replace('{summary}', '还缺\n第二章。')
+  expect([refusal, tooLong, stuck, 'Something else. 12 tokens left'].map(runReasonText)).toEqual([
     '模型供应商拒绝了密钥。请在设置中重新输入。对方的说明：“No such key. It says: 401”',
     '内容太长，模型一次大约只能处理 8,192 个 token。',
+    '最近几步没有新的进展。请告诉助手如何继续。还缺\n第二章。',
     'Something else. 12 tokens left',
   ])
 })

@@ -6,13 +6,13 @@ const TEXTS = 'desktop.vnext.conversation.timeline.runReasons'
 /** Why the agent can't go on, in the user's language. What a provider has said itself stays in its own words. */
 export function runReasonText(message: string): string {
   const [reason = '', ...said] = message.split(PROVIDER_SAYS)
-  const [tokens = ''] = /\d[\d,]*(?= tokens )/.exec(reason) ?? []
-  const key = KEYS.get(tokens ? reason.replace(tokens, '{tokens}') : reason)
-  if (!key) return message
-  const text = translate(`${TEXTS}.${key}`, { tokens })
+  const known = SENTENCES.find(({ pattern }) => pattern.test(reason))
+  if (!known) return message
+  const text = translate(`${TEXTS}.${known.key}`, known.pattern.exec(reason)!.groups)
   return said.length > 0 ? translate(`${TEXTS}.withWords`, { reason: text, words: said.join(PROVIDER_SAYS) }) : text
 }
 
-const KEYS = new Map<string, keyof typeof RUN_REASONS>(
-  Object.entries(RUN_REASONS).map(([key, sentence]) => [sentence, key as keyof typeof RUN_REASONS]),
-)
+const SENTENCES = Object.entries(RUN_REASONS).map(([key, sentence]) => {
+  const pattern = sentence.replaceAll('.', String.raw`\.`).replaceAll(/\{(\w+)\}/g, '(?<$1>[^]*)')
+  return { key: key as keyof typeof RUN_REASONS, pattern: new RegExp(`^${pattern}$`) }
+})

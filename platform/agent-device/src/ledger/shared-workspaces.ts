@@ -1,4 +1,5 @@
 import { HostedSharingPhase } from '@quillstead/agent-protocol/local_hosted_sharing'
+import { RUN_REASONS } from '@quillstead/types/run-reasons'
 import { DeviceFailure } from '../failure.ts'
 import type { Store } from '../storage/store.ts'
 import type { SharedProjectRow } from './tables/shared-projects.ts'
@@ -25,9 +26,9 @@ export function endedSharingOf(store: Store, conversationId: string): SharedProj
 export function whyWorkspaceRests(store: Store, { workspace }: Pick<ConversationRow, 'workspace'>): string | undefined {
   const sharing = workspace === null ? undefined : sharingOf(store, workspace)
   if (!sharing) return undefined
-  return sharing.phase === HostedSharingPhase.ACTIVE || sharing.phase === HostedSharingPhase.STOPPING
-    ? `This workspace is shared as “${sharing.name}”. The agent works on it there, until the sharing ends.`
-    : `This workspace is about to be shared as “${sharing.name}”. Until that is done or called off, nothing begins here.`
+  const isShared = sharing.phase === HostedSharingPhase.ACTIVE || sharing.phase === HostedSharingPhase.STOPPING
+  const reason = isShared ? RUN_REASONS.workspaceShared : RUN_REASONS.workspaceBeingShared
+  return reason.replace('{name}', () => sharing.name)
 }
 
 export function requireUnsharedWorkspace(store: Store, conversation: Pick<ConversationRow, 'workspace'>): void {

@@ -16,6 +16,7 @@ import {
   StandingGoalWaitBarrierSchema,
   StandingGoalWaitKind as Wait,
 } from '@quillstead/agent-protocol/standing_goal'
+import { RUN_REASONS } from '@quillstead/types/run-reasons'
 import type { RunStopper } from '../../commands/run-stopper.ts'
 import type { ContentStore } from '../../content/content-store.ts'
 import type { Ledger } from '../../ledger/ledger.ts'
@@ -194,7 +195,7 @@ export function createGoalSteps({ ledger, journal, reader, contents, stopper }: 
       }
       case 'continue':
         if (usage.consecutiveFailures < mostFruitless(way)) return next(way)
-        return wait(way, { kind: Wait.USER_INPUT, reason: `${GOES_IN_CIRCLES} ${reason}` })
+        return wait(way, { kind: Wait.USER_INPUT, reason: RUN_REASONS.goalStuck.replace('{summary}', () => reason) })
     }
   }
 
@@ -320,8 +321,6 @@ interface Judgement {
   verdict: Verdict
   work: EvaluationNotes['work']
 }
-
-const GOES_IN_CIRCLES = 'The last steps have brought nothing new. Tell the agent how to go on.'
 
 export const ENDS = {
   [Status.ACHIEVED]: { pursuit: PursuitStatus.ACHIEVED, phase: Phase.ACHIEVED },
