@@ -17,14 +17,35 @@ export function prepareTimelineEntries(
   })
 }
 
-/** What the user has answered is told by the steps that followed. */
-export const withoutAnsweredQuestions = oncePer((entries: readonly ConversationEntry[]) =>
-  entries.filter(({ kind, approvalStatus, interaction }) => {
-    const isQuestion = kind === 'approval' || kind === 'interaction'
-    return !isQuestion || approvalStatus === 'pending' || interaction?.status === 'pending'
-  }),
-)
+/**
+ * What the user has answered is told by the steps that followed. If none has, the question may bring what its run has
+ * made, which the step before gets then.
+ */
+export const withoutAnsweredQuestions = oncePer((entries: readonly ConversationEntry[]) => {
+  const shown: ConversationEntry[] = []
+  for (const entry of entries) {
+    if (!isAnswered(entry)) {
+      shown.push(entry)
+      continue
+    }
+    const { artifacts, runId } = entry
+    if (artifacts.length === 0) continue
+    const place = shown.findLastIndex((one) => one.runId === runId && one.participantKind === 'agent')
+    if (place >= 0) shown[place] = withArtifacts(shown[place]!, artifacts)
+  }
+  return shown
+})
 
+function isAnswered({ kind, approvalStatus, interaction }: ConversationEntry): boolean {
+  const isQuestion = kind === 'approval' || kind === 'interaction'
+  return isQuestion && approvalStatus !== 'pending' && interaction?.status !== 'pending'
+}
+
+function withArtifacts(entry: ConversationEntry, artifacts: ConversationEntry['artifacts']): ConversationEntry {
+  return delivering.of(entry, artifacts, () => ({ ...entry, artifacts: [...entry.artifacts, ...artifacts] }))
+}
+
+const delivering = new StableResults<ConversationEntry, ConversationEntry>()
 const prepared = new StableResults<readonly ConversationEntry[], readonly ConversationEntry[]>()
 
 function isQuestion(entry: ConversationEntry, { id, timelineItemId }: ConversationAttentionItem): boolean {

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
 import type { ConversationEntry } from '../../domain/entry.ts'
-import { RunId } from '../../domain/identifiers.ts'
+import { ArtifactId, RunId } from '../../domain/identifiers.ts'
 import { anEntry, aQuestion } from '../../projections/entry.fixture.ts'
 import { TimelineRowProjector } from '../../projections/timeline-row-projector.ts'
-import { prepareTimelineEntries } from './prepare-entries.ts'
+import { prepareTimelineEntries, withoutAnsweredQuestions } from './prepare-entries.ts'
 import { estimateBlockHeight, projectRowUnits, TimelineRowUnitProjector } from './row-units.ts'
 
 const parts = (...kinds: ConversationEntry['kind'][]) =>
@@ -65,4 +65,13 @@ it('leaves out the question that stands in place of the composer, and no other',
   expect(prepareTimelineEntries(entries, inDock)).toEqual(entries.slice(1))
   expect(prepareTimelineEntries(entries, inDock)).toBe(prepareTimelineEntries(entries, inDock))
   expect(prepareTimelineEntries(entries, { ...inDock, id: 'gone' })).toBe(entries)
+})
+
+it('keeps what a run has made when its last question goes, since the user has answered it or stopped the run', () => {
+  const file = { id: ArtifactId('file'), name: 'a.txt', mediaType: 'text/plain', availability: 'available' } as const
+  const step = anEntry('step', { kind: 'tool' })
+  const question = anEntry('question', { kind: 'approval', approvalStatus: 'cancelled', artifacts: [file] })
+  const shown = withoutAnsweredQuestions([aQuestion('asked'), step, question])
+  expect(shown).toEqual([aQuestion('asked'), { ...step, artifacts: [file] }])
+  expect(withoutAnsweredQuestions([step, question])[0]).toBe(shown[1])
 })
