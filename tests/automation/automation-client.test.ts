@@ -55,6 +55,8 @@ test('a task is made, changed, switched off, run and deleted on the device', asy
   expect(await client.enqueueAutomationJobNow(job!)).toMatchObject({ goalId: job!.id, status: 'queued' })
   await client.deleteAutomationJob(job!)
   expect(await client.listAutomationJobs()).toEqual([])
+  // Pages have words for that.
+  await expect(client.enqueueAutomationJobNow(job!)).rejects.toMatchObject({ details: { reason: 'gone' } })
 })
 
 test('whoever saves a time that has passed can correct it', async () => {

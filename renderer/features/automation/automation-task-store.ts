@@ -78,7 +78,7 @@ export const useAutomationTaskStore = defineStore('automation-tasks', () => {
 
   function requirePresent({ id }: AutomationJob): AutomationJob {
     const present = jobs.value.find((job) => job.id === id)
-    if (!present) throw new Error(translate('desktop.automation.gone'))
+    if (!present) throw new Error(translate('desktop.automation.refusals.gone'))
     return present
   }
 

@@ -13,7 +13,7 @@ import { DeviceFailure } from '../failure.ts'
 import { cron, dueAfter } from './due-times.ts'
 
 /** By which pages find their own words for a refusal. */
-export type RefusalReason = 'never' | 'cron' | 'zone' | 'interval' | 'past' | 'changed' | 'running'
+export type RefusalReason = 'never' | 'cron' | 'zone' | 'interval' | 'past' | 'changed' | 'running' | 'gone'
 
 /** All texts of one automation together, besides the error of its last run. */
 const MAX_TEXT_BYTES = 256 * 1024 - 4096
@@ -139,7 +139,8 @@ export function refuse(reason: RefusalReason, message: string): never {
   throw new DeviceFailure(CODES[reason] ?? 'INVALID_REQUEST', message, { details: { reason } })
 }
 
-const CODES: { [Reason in RefusalReason]?: 'RUNTIME_CONFLICT' | 'RUNTIME_PRECONDITION_FAILED' } = {
+const CODES: { [Reason in RefusalReason]?: DeviceFailure['code'] } = {
   changed: 'RUNTIME_CONFLICT',
   running: 'RUNTIME_PRECONDITION_FAILED',
+  gone: 'RUNTIME_NOT_FOUND',
 }

@@ -7,7 +7,6 @@ import {
   AutomationOccurrenceStatus,
   AutomationScheduleSchema,
 } from '@quillstead/agent-protocol/local_runtime'
-import { DeviceFailure } from '../failure.ts'
 import type { Ledger } from '../ledger/ledger.ts'
 import { takeBackOccurrences } from '../ledger/occurrence-rows.ts'
 import type { AutomationRow, OccurrenceRow } from '../ledger/tables/automations.ts'
@@ -72,8 +71,7 @@ export function createAutomationStore({ store, now }: Ledger, occurrences: Occur
 
     require(id) {
       const automation = store.first<AutomationRow>('SELECT * FROM automation WHERE id = ?', id)
-      if (automation) return automation
-      throw new DeviceFailure('RUNTIME_NOT_FOUND', 'This automation does not exist on this device')
+      return automation ?? refuse('gone', 'This automation does not exist on this device')
     },
 
     create: (definition, isActive) =>
