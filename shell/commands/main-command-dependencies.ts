@@ -9,6 +9,7 @@ import type { TaskHubExternalLinkDependencies } from '../owners/task-hub-externa
 import type { SiteAddresses } from '../protocols/site-addresses.ts'
 import type { SkillArchiveDownloader } from '../skills/skill-archive-downloader.ts'
 import type { PresentationWorkspaceService } from '../workspace-files/quillstead-presentation-workspace-service.ts'
+import type { RenamedFileDependencies } from '../workspace-files/renamed-files.ts'
 import type { WorkspaceFileCommandHelpers } from '../workspace-files/quillstead-workspace-file-commands.ts'
 import type { QuillsteadWorkspaceDomain } from '../workspaces/quillstead-workspace-domain.ts'
 import type { ComputerUseCommandDependencies } from './computer-use.ts'
@@ -49,6 +50,7 @@ interface ShellFacilities {
   guessMime(filePath: string): string
   createLocalPreviewUrl(filePath: string): string
   createSiteUrl: SiteAddresses['createSiteUrl']
+  renamedFileMemory: RenamedFileDependencies['renamedFileMemory']
 }
 
 interface ShellOwners {

@@ -8,6 +8,7 @@ import type { CommandRegistration } from '../registry/command-registry.ts'
 import type { PresentationWorkspaceService } from '../workspace-files/quillstead-presentation-workspace-service.ts'
 import type { WorkspaceFileCommandHelpers } from '../workspace-files/quillstead-workspace-file-commands.ts'
 import { createDocumentImages } from '../workspace-files/document-images.ts'
+import { type RenamedFileDependencies, createRenamedFiles } from '../workspace-files/renamed-files.ts'
 import { type RenameAndRemovalDependencies, createRenameAndRemoval } from '../workspace-files/rename-and-removal.ts'
 import { createTextSaveQueue } from '../workspace-files/text-save-queue.ts'
 import { createTextSave } from '../workspace-files/text-save.ts'
@@ -30,6 +31,7 @@ export interface WorkspaceFileCommandDependencies
   extends
     Pick<WorkspaceFileCommandHelpers, UsedHelpers>,
     Pick<WorkspaceAuthorizationDependencies, 'quillsteadWorkspaceDomain'>,
+    Pick<RenamedFileDependencies, 'renamedFileMemory'>,
     Pick<RenameAndRemovalDependencies, 'resolveDeviceBinaryForStartup'> {
   removeNativeWorkspaceFile?: RenameAndRemovalDependencies['removeNativeWorkspaceFile']
   createLocalPreviewUrl(filePath: string): string
@@ -77,11 +79,18 @@ export function registerWorkspaceFileCommands(
     resolveDeviceBinaryForStartup: deps.resolveDeviceBinaryForStartup,
     removeNativeWorkspaceFile: deps.removeNativeWorkspaceFile ?? invokeNativeWorkspaceFileRemoval,
   })
+  const renamedFiles = createRenamedFiles({ ...deps, logger })
   const chooseFolder = async () => (await deps.dialog.open(deps.getMainWindow(), { folders: true }))[0] ?? null
 
   const inWorkspace = <Name extends keyof WorkspaceCommands>(command: Name, handle: InWorkspace<Name>) =>
     registry.register(command, ((payload) =>
       withAuthorizedWorkspacePayload(command, payload, handle)) as CommandHandler<Name>)
+  /** Finds or shows what is named in a conversation, and changes nothing. */
+  const showInWorkspace = <Name extends keyof WorkspaceCommands>(command: Name, handle: InWorkspace<Name>) =>
+    registry.register(command, ((payload) =>
+      withAuthorizedWorkspacePayload(command, payload, async (authorized) =>
+        handle(await renamedFiles.follow(authorized)),
+      )) as CommandHandler<Name>)
   // An editor may save in the very moment in which its window closes, and the application with it.
   const finish = finishBeforeQuit('workspace-file-changes')
   const changeInWorkspace = <Name extends keyof WorkspaceCommands>(command: Name, handle: InWorkspace<Name>) =>
@@ -89,25 +98,27 @@ export function registerWorkspaceFileCommands(
       finish(withAuthorizedWorkspacePayload(command, payload, handle))) as CommandHandler<Name>)
 
   registry.register('workspace_open_external_url', ({ url }) => openWebLink(String(url), deps.shell))
-  inWorkspace('workspace_open_local_path', deps.openWorkspaceTarget)
-  inWorkspace('workspace_open_local_file', deps.openWorkspaceTarget)
-  inWorkspace('open_in_explorer', deps.openWorkspaceTarget)
-  inWorkspace('workspace_reveal_local_file', deps.revealWorkspaceTarget)
+  showInWorkspace('workspace_open_local_path', deps.openWorkspaceTarget)
+  showInWorkspace('workspace_open_local_file', deps.openWorkspaceTarget)
+  showInWorkspace('open_in_explorer', deps.openWorkspaceTarget)
+  showInWorkspace('workspace_reveal_local_file', deps.revealWorkspaceTarget)
   registry.register('workspace_dir_pick_directory', chooseFolder)
   inWorkspace('workspace_list_file_tree', deps.listWorkspaceFileTree)
   inWorkspace('workspace_list_directory', deps.listWorkspaceDirectory)
   inWorkspace('workspace_search_files', deps.searchWorkspaceFiles)
-  inWorkspace('workspace_get_file_node', deps.getWorkspaceFileNode)
-  inWorkspace('workspace_create_local_preview_url', reads.createPreviewUrl)
+  showInWorkspace('workspace_get_file_node', deps.getWorkspaceFileNode)
+  showInWorkspace('workspace_create_local_preview_url', reads.createPreviewUrl)
   inWorkspace('workspace_read_presentation', reads.readPresentation)
   inWorkspace('workspace_read_local_file', reads.readLocalFile)
   changeInWorkspace('workspace_write_local_text_file', writeLocalTextFile)
   changeInWorkspace('workspace_store_document_image', createDocumentImages(deps))
   inWorkspace('workspace_read_local_file_chunk', reads.readLocalFileChunk)
   inWorkspace('workspace_stat_local_file', reads.statLocalFile)
-  changeInWorkspace('workspace_rename_local_file', renameLocalFile)
+  changeInWorkspace('workspace_rename_local_file', (payload) =>
+    renamedFiles.remember(payload, () => renameLocalFile(payload)),
+  )
   changeInWorkspace('workspace_delete_local_file', deleteLocalFile)
-  inWorkspace('workspace_list_local_open_apps', async (payload) =>
+  showInWorkspace('workspace_list_local_open_apps', async (payload) =>
     deps.listLocalOpenAppsFor(await reads.confinedFilePath(payload)),
   )
   inWorkspace('watch_workspace_directory', async (payload) => {

@@ -187,6 +187,10 @@ export function startShellOwners(shell: ShellStart): void {
       guessMime,
       createLocalPreviewUrl,
       createSiteUrl,
+      renamedFileMemory: {
+        read: async (key) => slots.localState?.readAppLocalKv(key),
+        write: async (key, value) => slots.localState?.writeAppLocalKv(key, value),
+      },
       resolveDesktopModelConnectionService: ensureDesktopModelConnectionService,
       resolveDeviceBinaryForStartup,
     },

@@ -21,12 +21,14 @@ export function createFileCommands(folder: string, { emitToRenderer = () => 0, .
     shell,
   })
   const registry = createCommandRegistry()
+  const memory = new Map<string, unknown>()
   registerWorkspaceFileCommands(registry, {
     ...helpers,
     resolveDeviceBinaryForStartup: async () => '/device',
     createLocalPreviewUrl: (filePath) => `quillstead-preview:${filePath}`,
     createSiteUrl: async (pagePath) => `quillstead-preview:${pagePath}`,
     dialog: { open: async () => [] },
+    renamedFileMemory: { read: async (key) => memory.get(key), write: async (key, value) => memory.set(key, value) },
     getMainWindow: () => null,
     guessMime,
     ...overrides,

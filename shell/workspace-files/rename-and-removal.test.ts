@@ -1,4 +1,4 @@
-import { link, readFile, readdir, symlink } from 'node:fs/promises'
+import { link, readFile, readdir, rm, symlink } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import { sha256, versionOf } from './file-version.fixture.ts'
 import { createWorkspaceRoom } from './workspace-files.fixture.ts'
@@ -51,6 +51,32 @@ test('folders are renamed too, and a rename waits for a save of the file', async
   expect((await saving).contentSha256).toBe(sha256('new'))
   expect(await readdir(at('notes'))).toEqual(['b.md'])
   expect(await readFile(at('notes/b.md'), 'utf8')).toBe('new')
+})
+
+test('whoever looks for a file under a former name finds it, unless another one has that name by now', async () => {
+  const { at, write, call, system } = await createWorkspaceRoom()
+  const rename = (path: string, new_name: string) => call('workspace_rename_local_file', { path, new_name })
+  const found = async (path: string) => {
+    const { node } = await call('workspace_get_file_node', { path })
+    return node.missing ? undefined : node.relativePath
+  }
+  await write({ 'docs/a.md': 'a' })
+  const renaming = rename('docs/a.md', 'b.md')
+  const [, foundMeanwhile] = await Promise.all([renaming, found('docs/a.md')])
+  expect(['docs/a.md', 'docs/b.md']).toContain(foundMeanwhile)
+  await rename('docs/b.md', '../c.md')
+  expect(await found(at('docs/a.md'))).toBe('c.md')
+  await call('workspace_reveal_local_file', { filePath: 'docs/b.md' })
+  expect(system.showInFolder).toHaveBeenCalledExactlyOnceWith(at('c.md'))
+  // Whoever writes means the very file that they have read.
+  await expect(call('workspace_stat_local_file', { path: 'docs/a.md' })).rejects.toThrow()
+
+  await write({ 'docs/a.md': 'new' })
+  expect(await found('docs/a.md')).toBe('docs/a.md')
+  await rename('c.md', 'docs/b.md')
+  expect(await found('c.md')).toBe('docs/b.md')
+  await rm(at('docs/b.md'))
+  expect(await found('c.md')).toBeUndefined()
 })
 
 test('a link that leads nowhere is renamed, and a failure names the entry itself', async () => {

@@ -226,7 +226,7 @@ export function useWorkbench() {
     surfaces: conversationSurfaces,
     content: surfaceContent,
     canShow: canShowSurface,
-    availabilityFor: availability.availabilityFor,
+    availability,
     previewUrl: artifactOpenActions.previewUrl,
     openActivity: entryActions.openActivity,
     openTaskHubSource,

@@ -27,7 +27,7 @@ export interface SurfaceOrchestrationInputs extends MissionRevealInputs {
   surfaces: ReturnType<typeof useConversationSurfaces>
   content: ReturnType<typeof useSurfaceContent>
   canShow: (kind: SurfaceKind) => boolean
-  availabilityFor: ReturnType<typeof useConversationWorkspaceArtifactAvailability>['availabilityFor']
+  availability: Pick<ReturnType<typeof useConversationWorkspaceArtifactAvailability>, 'availabilityFor' | 'placeOf'>
   /** Answers an address that the page can load. */
   previewUrl: (artifactId: string) => Promise<string>
   openActivity: (activityId: string) => Promise<void>
@@ -37,7 +37,8 @@ export interface SurfaceOrchestrationInputs extends MissionRevealInputs {
 
 /** What is opened beside a conversation: by the user, by the agent's work, and by what waits for the user. */
 export function useConversationWorkbenchSurfaceOrchestration(inputs: SurfaceOrchestrationInputs) {
-  const { conversationId, controllerSnapshot, workspacePath, surfaces, availabilityFor } = inputs
+  const { conversationId, controllerSnapshot, workspacePath, surfaces, availability } = inputs
+  const { availabilityFor, placeOf } = availability
   const { attachmentPreviews } = useConversationUiContext()
   // The same as before while none of them changes.
   const artifacts = computed(() => controllerSnapshot.value?.conversation.conversation.artifacts)
@@ -99,7 +100,7 @@ export function useConversationWorkbenchSurfaceOrchestration(inputs: SurfaceOrch
   return {
     artifactRevision,
     outputArtifacts: computed(() =>
-      artifacts.value ? outputArtifactsOf(artifacts.value, conversationId.value, availabilityFor) : [],
+      artifacts.value ? outputArtifactsOf(artifacts.value, conversationId.value, availability) : [],
     ),
     openers: surfaceOpenings({
       ...inputs,
@@ -108,7 +109,7 @@ export function useConversationWorkbenchSurfaceOrchestration(inputs: SurfaceOrch
       sourceOf(id) {
         const { source, provenance } = artifacts.value?.get(id as ConversationArtifact['id']) ?? {}
         const original = provenance?.materializedFrom
-        return original && availabilityFor(original, 'available') === 'available' ? original : source
+        return placeOf(original && availabilityFor(original, 'available') === 'available' ? original : source)
       },
       openImage,
       openTaskSource,

@@ -15,13 +15,19 @@ export interface WorkspaceArtifactInputs {
 
 type Availability = ConversationEntryArtifact['availability']
 
+interface KnownFile {
+  availability: Availability
+  /** Its path in the workspace, once the user has given it another name. */
+  movedTo?: string
+}
+
 const MAX_PARALLEL_LOOKUPS = 4
 const CHECK_AGAIN_AFTER_MS = 120
 
 /** Follows which of the files that a conversation speaks of are still there. */
 export function useConversationWorkspaceArtifactAvailability({ workspacePath, entries }: WorkspaceArtifactInputs) {
   /** By their paths in the workspace. Of others nobody knows. */
-  const known = shallowRef<ReadonlyMap<string, Availability>>(new Map())
+  const known = shallowRef<ReadonlyMap<string, KnownFile>>(new Map())
   /** The newest look at each path. What an older one has seen doesn't count. */
   const looks = new Map<string, symbol>()
   const changed = new Set<string>()
@@ -71,8 +77,9 @@ export function useConversationWorkspaceArtifactAvailability({ workspacePath, en
 
   /** Without a place, anything may have changed. */
   function checkSoon(place: string): void {
+    const isIn = (path: string) => !place || path === place || path.startsWith(`${place}/`)
     for (const path of referenced.value) {
-      if (!place || path === place || path.startsWith(`${place}/`)) changed.add(path)
+      if (isIn(path) || isIn(known.value.get(path)?.movedTo ?? path)) changed.add(path)
     }
     if (changed.size === 0) return
     clearTimeout(timer)
@@ -88,47 +95,68 @@ export function useConversationWorkspaceArtifactAvailability({ workspacePath, en
     if (!isDesktopClient() || !root || paths.length === 0) return
     const look = Symbol('look')
     for (const path of paths) looks.set(path, look)
-    const found = new Map<string, Availability>()
+    const found = new Map<string, KnownFile>()
     const waiting = paths.values()
     const lookUp = async () => {
       for (const path of waiting) {
         const node = await getWorkspaceFileNode({ workspacePath: root, path }).catch(() => undefined)
-        if (node) found.set(path, node.missing || node.availability === 'missing' ? 'missing' : 'available')
+        if (!node) continue
+        const isMissing = node.missing || node.availability === 'missing'
+        const movedTo = !isMissing && node.relativePath !== path ? node.relativePath : undefined
+        found.set(path, { availability: isMissing ? 'missing' : 'available', ...(movedTo && { movedTo }) })
       }
     }
     await Promise.all(Array.from({ length: MAX_PARALLEL_LOOKUPS }, lookUp))
-    const news = [...found].filter(([path, state]) => looks.get(path) === look && known.value.get(path) !== state)
+    const news = [...found].filter(([path, file]) => looks.get(path) === look && !isSame(known.value.get(path), file))
     if (news.length > 0) known.value = new Map([...known.value, ...news])
   }
 
-  function availabilityFor(source: string | undefined, availability: Availability): Availability {
+  function knownFile(source: string | undefined): KnownFile | undefined {
     const path = workspacePathOf(source, workspacePath.value)
-    return (path !== undefined && known.value.get(path)) || availability
+    return path === undefined ? undefined : known.value.get(path)
   }
 
+  const availabilityFor = (source: string | undefined, availability: Availability) =>
+    knownFile(source)?.availability ?? availability
+  const placeOf = <Source extends string | undefined>(source: Source): Source | string =>
+    knownFile(source)?.movedTo ?? source
+
   return {
-    /** With the availability of their artifacts. What hasn't changed is the same as before. */
+    /** With the availability and the present names of their artifacts. What hasn't changed is the same as before. */
     entries: computed(() => {
       if (known.value.size === 0) return entries.value
-      const applied = entries.value.map((entry) => withAvailability(entry, availabilityFor))
+      const applied = entries.value.map((entry) => withPresentFiles(entry, knownFile))
       return applied.every((entry, index) => entry === entries.value[index]) ? entries.value : applied
     }),
     availabilityFor,
+    /** Where a file lies now: the same source, unless the user has given it another name. */
+    placeOf,
   }
+}
+
+function isSame(one: KnownFile | undefined, other: KnownFile): boolean {
+  return one?.availability === other.availability && one.movedTo === other.movedTo
 }
 
 const applied = new StableResults<ConversationEntry, ConversationEntry>()
 
-function withAvailability(
+function withPresentFiles(
   entry: ConversationEntry,
-  availabilityFor: (source: string | undefined, availability: Availability) => Availability,
+  knownFile: (source: string | undefined) => KnownFile | undefined,
 ): ConversationEntry {
   const { artifacts } = entry
   if (artifacts.length === 0) return entry
-  const now = artifacts.map(({ source, availability }) => availabilityFor(source, availability))
-  if (artifacts.every(({ availability }, index) => availability === now[index])) return entry
-  return applied.of(entry, now, () => ({
+  const now = artifacts.map((artifact) => {
+    const { availability = artifact.availability, movedTo } = knownFile(artifact.source) ?? {}
+    return { availability, name: movedTo ? fileNameOfPath(movedTo) : artifact.name }
+  })
+  const isAsSaid = artifacts.every(
+    ({ availability, name }, index) => availability === now[index]!.availability && name === now[index]!.name,
+  )
+  if (isAsSaid) return entry
+  const parts = now.flatMap(({ availability, name }) => [availability, name])
+  return applied.of(entry, parts, () => ({
     ...entry,
-    artifacts: artifacts.map((artifact, index) => ({ ...artifact, availability: now[index]! })),
+    artifacts: artifacts.map((artifact, index) => ({ ...artifact, ...now[index] })),
   }))
 }

@@ -5,13 +5,19 @@ import { anEntry } from '../../projections/entry.fixture.ts'
 import { useConversationWorkspaceArtifactAvailability } from './use-workspace-artifact-availability.ts'
 import { workspacePathOf } from './workspace-sources.ts'
 
-const disk = vi.hoisted(() => ({ missing: new Set<string>(), tell: (_name: string) => {}, stop: vi.fn() }))
+const disk = vi.hoisted(() => ({
+  missing: new Set<string>(),
+  renamed: new Map<string, string>(),
+  tell: (_name: string) => {},
+  stop: vi.fn(),
+}))
 vi.mock(import('../../../shell/bridge/desktop-bridge.ts'), async (load) => ({
   ...(await load()),
   isDesktopClient: () => true,
 }))
 vi.mock('../../../workspace-files/desktop-workspace-client.ts', () => ({
-  getWorkspaceFileNode: async ({ path }: { path: string }) => (disk.missing.has(path) ? { missing: true } : {}),
+  getWorkspaceFileNode: async ({ path }: { path: string }) =>
+    disk.missing.has(path) ? { missing: true } : { relativePath: disk.renamed.get(path) ?? path },
 }))
 vi.mock('../../../workspace-files/workspace-directory-watch.ts', () => ({
   async watchWorkspaceDirectoryChanges(_root: string, onChange: (change: { name: string }) => void) {
@@ -63,6 +69,17 @@ test('files that have gone from the folder are missing in the conversation, unti
   disk.tell('docs\\a.txt')
   await vi.runAllTimersAsync()
   expect(states()).toEqual(['available', 'available'])
+
+  disk.renamed.set('docs/a.txt', 'docs/b.txt')
+  disk.tell('docs/a.txt')
+  await vi.runAllTimersAsync()
+  expect(followed.entries.value[0]!.artifacts[0]).toMatchObject({ name: 'b.txt', availability: 'available' })
+  expect(followed.placeOf('/home/ann/docs/a.txt')).toBe('docs/b.txt')
+  disk.missing.add('docs/a.txt')
+  disk.tell('docs/b.txt')
+  await vi.runAllTimersAsync()
+  expect(states()).toEqual(['missing', 'available'])
+
   workspacePath.value = ''
   await nextTick()
   await vi.runAllTimersAsync()
