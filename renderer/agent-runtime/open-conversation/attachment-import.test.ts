@@ -5,7 +5,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ArtifactId } from '../../conversation/domain/identifiers.ts'
 import { CancellationToken, NEVER_CANCELLED } from '../../shell/support/cancellation-token.ts'
 import type { TurnAttachment } from '../commands/conversation-command.ts'
-import { type CloudFilePort, localAttachmentImporter, readLocalAttachmentBlob } from './attachment-import.ts'
+import {
+  type CloudFilePort,
+  localAttachmentImporter,
+  readLocalAttachmentBlob,
+  requireKept,
+} from './attachment-import.ts'
 
 const contents = new Map<string, string>()
 const putContent = vi.fn<ContentPort['putContent']>()
@@ -78,7 +83,22 @@ test('finds a file by its content, and stores nothing again', async () => {
   ])
   expect(putContent).not.toHaveBeenCalled()
   await expect(importAll([attached('b', { contentRef })])).rejects.toThrow('b.txt is not the content')
-  await expect(importAll([attached('unknown')])).rejects.toThrow('Local attachment unknown is unavailable')
+})
+
+test('nothing is made of a message while some of its files were cleared', async () => {
+  const cleared = [attached('one', { name: 'one.txt' }), attached('a'), attached('two', { name: 'two.txt' })]
+  const error = 'Local attachment one, two is unavailable'
+  await expect(importAll(cleared)).rejects.toThrow(error)
+  expect(putContent).not.toHaveBeenCalled()
+  const draft = cleared.map(({ artifactId: id, name }) => ({ id, name }))
+  await expect(requireKept(draft, async () => [a, b])).rejects.toThrow(error)
+  await requireKept(
+    [
+      { id: 'a', name: '' },
+      { id: 'one', name: '', contentRef: refTo(b) },
+    ],
+    async () => [a, b],
+  )
 })
 
 test('what the conversation holds needs no copy on this computer', async () => {

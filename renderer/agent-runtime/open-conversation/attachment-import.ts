@@ -2,7 +2,11 @@ import type { ContentPort } from '@quillstead/types/product-port'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type { AttachmentRef } from '@quillstead/types/projection'
 import type { LocalAttachment } from '@quillstead/types/workspace-files'
+import { ConversationApplicationError } from '../../conversation/domain/errors.ts'
+import { formatLocaleList } from '../../locales/number-format.ts'
 import type { Cancellation } from '../../shell/support/cancellation-token.ts'
+import { interfaceLocale } from '../../shell/text/i18n.ts'
+import { translate } from '../../shell/text/translate.ts'
 import type { AttachmentImporter, TurnAttachment } from '../commands/conversation-command.ts'
 import { PRODUCT_AGENT_SCHEMA_VERSION } from '../port/product-constants.ts'
 
@@ -34,17 +38,25 @@ export function localAttachmentImporter(ports: AttachmentImportPorts): Attachmen
       requireNotCancelled(cancellation)
       const stored = await ports.listLocalAttachments()
       const byId = new Map(stored.map((each) => [each.id, each]))
+      const localOf = ({ artifactId, contentRef }: TurnAttachment) =>
+        byId.get(artifactId) ?? (contentRef && findByContent(stored, contentRef))
+      // The conversation has it, whatever was cleared here since.
+      const isThere = ({ name, contentRef }: TurnAttachment) =>
+        contentRef !== undefined && !cloudFiles?.isNeeded(name, contentRef.media_type)
+      refuseCleared(
+        attachments
+          .filter((attachment) => !localOf(attachment) && !isThere(attachment))
+          .map(({ artifactId: id, name }) => ({ id, name })),
+      )
       const references: AttachmentRef[] = []
       for (const [index, attachment] of attachments.entries()) {
         requireNotCancelled(cancellation)
-        const { artifactId, name, contentRef } = attachment
-        const local = byId.get(artifactId) ?? (contentRef && findByContent(stored, contentRef))
-        if (!local && contentRef && !cloudFiles?.isNeeded(name, contentRef.media_type)) {
-          // The conversation has it, whatever was cleared here since.
-          references.push({ content_ref: contentRef, display_name: name })
+        const { name, contentRef } = attachment
+        const local = localOf(attachment)
+        if (!local) {
+          references.push({ content_ref: contentRef!, display_name: name })
           continue
         }
-        if (!local) throw new Error(`Local attachment ${artifactId} is unavailable`)
         const key = `${idempotencyKey}:${index}:${local.id}`
         const content_ref = await importOne(ports, { conversationId, attachment, local, key, cancellation })
         references.push({ content_ref, display_name: name || local.fileName })
@@ -52,6 +64,29 @@ export function localAttachmentImporter(ports: AttachmentImportPorts): Attachmen
       return references
     },
   }
+}
+
+/** Fails when files of a draft were cleared from this computer, before anything is made of it. */
+export async function requireKept(
+  attachments: ReadonlyArray<{ id: string; name: string; contentRef?: ContentRef }>,
+  listLocalAttachments: AttachmentImportPorts['listLocalAttachments'],
+): Promise<void> {
+  const unsent = attachments.filter(({ contentRef }) => !contentRef)
+  if (unsent.length === 0) return
+  const kept = new Set((await listLocalAttachments()).map(({ id }) => id))
+  refuseCleared(unsent.filter(({ id }) => !kept.has(id)))
+}
+
+function refuseCleared(cleared: ReadonlyArray<{ id: string; name: string }>): void {
+  if (cleared.length === 0) return
+  const names = formatLocaleList(
+    cleared.map(({ name }) => name),
+    interfaceLocale.value,
+  )
+  const ids = cleared.map(({ id }) => id).join(', ')
+  throw new ConversationApplicationError('invalid_input', `Local attachment ${ids} is unavailable`, {
+    publicMessage: translate('desktop.vnext.conversation.attachmentsCleared', { names }),
+  })
 }
 
 export async function readLocalAttachmentBlob({ fileName, size, localUri }: LocalAttachment): Promise<Blob> {

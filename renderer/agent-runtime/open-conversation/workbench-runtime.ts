@@ -19,7 +19,7 @@ import {
   standingGoalBindRun,
   standingGoalEnsureDraft,
 } from '../runtime.ts'
-import { localAttachmentImporter } from './attachment-import.ts'
+import { localAttachmentImporter, requireKept } from './attachment-import.ts'
 import {
   type ComposerAttachment,
   importAttachments,
@@ -59,6 +59,8 @@ export interface ConversationWorkbenchRuntime {
   open(conversationId: string): Promise<ConversationController>
   pickAttachments(): Promise<PendingComposerAttachment[]>
   importAttachments(files: readonly File[]): Promise<ComposerAttachment[]>
+  /** Fails, and names them, when some were cleared from this computer since. */
+  requireAttachments(attachments: readonly ComposerAttachment[]): Promise<void>
 }
 
 /** Call it while a component is set up. */
@@ -124,5 +126,6 @@ export function useConversationWorkbenchRuntime(): ConversationWorkbenchRuntime 
     open: (conversationId) => opener.open(conversationId),
     pickAttachments,
     importAttachments,
+    requireAttachments: (attachments) => requireKept(attachments, listLocalAttachments),
   }
 }

@@ -205,6 +205,7 @@ export function useSending(inputs: SendingInputs) {
         operationError.value = complaint
         return
       }
+      await runtime.requireAttachments(message.attachments)
       if (mode?.id === 'goal' && mode.phase === 'selected') await goal.deleteDraft()
       target ??= await runtime.create(creation.value!)
       if (!bound) await capabilities.bindConversation(target.id)

@@ -1,0 +1,24 @@
+import { expect, it, vi } from 'vitest'
+import { hears, openChatForAll, pasteFile, rowsOf, written } from './chat-window.ts'
+
+const chat = openChatForAll()
+
+it('a draft whose files were cleared says which, keeps its words, and goes out without them', async () => {
+  const { user, model } = await chat()
+  const kept = () => user.page.evaluate(`document.querySelectorAll('[data-attachment-status=ready]').length`)
+  await user.fill('Task request', 'Compare the offers')
+  await pasteFile(user, 'first offer.txt', 'Slate for 640')
+  await vi.waitFor(async () => expect(await kept()).toBe(1))
+  await user.call('local_attachment_clear', { category: 'all' })
+  await pasteFile(user, 'second offer.txt', 'Tin for 300')
+  await vi.waitFor(async () => expect(await kept()).toBe(2))
+  await user.press('Send')
+  await user.sees('No longer kept on this computer: first offer.txt.')
+  expect(await rowsOf(user)).toEqual([])
+  expect(await written(user)).toBe('Compare the offers')
+
+  await user.press('Remove attachment：first offer.txt')
+  await user.press('Send')
+  await hears(user, 'Done.')
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('Tin for 300')
+})
