@@ -122,7 +122,14 @@ export function createExperiences(
         .map(({ number }) => number)
         .join(),
 
-    search: (query, limit) => (query.trim() === '' ? learning.known(limit) : fitting(query, 1)).slice(0, limit),
+    search(query, limit) {
+      const wanted = query.trim().toLowerCase()
+      if (wanted === '') return learning.known(limit)
+      // A single Chinese character, or "TV", is too short to count as a word.
+      if (wordsOf(query).size > 0) return fitting(query, 1).slice(0, limit)
+      const hasIt = (experience: Experience) => textOf(experience).toLowerCase().includes(wanted)
+      return learning.known(MAX_COMPARED).filter(hasIt).slice(0, limit)
+    },
 
     noteSearch(runId, found) {
       const use = 'INSERT OR IGNORE INTO experience_use (run, experience, outcome) VALUES (?, ?, ?)'

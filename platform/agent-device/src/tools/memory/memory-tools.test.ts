@@ -28,6 +28,15 @@ test('an open conversation hears of what was put right elsewhere, and once', asy
   expect(lastRequest()).not.toContain('told you to remember')
 })
 
+test('a search for one short word finds it', async () => {
+  agent = await openTestAgent({ mode: 'full_access', turns: [remember('用户喜欢绿茶，家里有 TV')] })
+  await agent.ask('记住')
+  const search = (query: string) => call('memory_search', { query })
+  agent.provider.play([search('茶'), search('tv'), search('猫')])
+  const { calls } = await agent.outcome(await agent.ask('我喜欢什么？'))
+  expect(calls.map(({ result }) => (result as { results: object[] }).results.length)).toEqual([1, 1, 0])
+})
+
 test('what the agent is told to remember it knows in later conversations, in its newest version', async () => {
   agent = await openTestAgent({ turns: [remember('The user likes green tea')] })
   const run = await agent.ask('Remember that I like green tea')
