@@ -31,6 +31,7 @@ function setUp({ registered = [home, site, notes], hidden = ['/notes'] } = {}) {
     addWorkspace,
     hiddenPaths: {
       hide: (path) => [...hiddenPaths.add(path)],
+      unhide: (path) => [...(hiddenPaths.delete(path), hiddenPaths)],
       visible: (all) => all.filter(({ path }) => !hiddenPaths.has(path)),
     },
     remembered: {
@@ -65,6 +66,14 @@ test('a removed folder comes back when the user chooses it again', async () => {
   addWorkspace.mockResolvedValueOnce(undefined)
   expect(await workspaces.add()).toBeUndefined()
   expect(await setUp({ hidden: ['/home', '/site', '/notes'] }).offeredIds()).toEqual(['home'])
+})
+
+test('a removed folder comes back with a conversation that is begun there', async () => {
+  const { workspaces, offeredIds } = setUp({ hidden: [] })
+  await workspaces.remove('site')
+  expect(await offeredIds()).toEqual(['home', 'notes'])
+  expect((await workspaces.forCreation('site')).id).toBe('site')
+  expect(await offeredIds()).toEqual(['home', 'site', 'notes'])
 })
 
 test('offers neither another account’s folder nor a missing one, unless the user asks for it', async () => {

@@ -23,7 +23,7 @@ export interface WorkspacePorts {
   own: Pick<typeof ownWorkspaces, 'of' | 'add'>
   /** Has the user choose a folder. */
   addWorkspace(): Promise<WorkspaceRecord | undefined>
-  hiddenPaths: Pick<typeof hiddenWorkspacePaths, 'hide' | 'visible'>
+  hiddenPaths: Pick<typeof hiddenWorkspacePaths, 'hide' | 'unhide' | 'visible'>
   remembered: Pick<typeof rememberedWorkspace, 'read' | 'remember'>
 }
 
@@ -60,10 +60,13 @@ export class WorkbenchWorkspaces {
     return this.#offered.find((workspace) => workspace.id === id.trim())
   }
 
-  /** The one that a new conversation is made in. */
+  /** The one that a new conversation is made in. Had it been taken off the page, so would be the conversation. */
   async forCreation(id: string): Promise<WorkspaceRecord> {
+    const { client, hiddenPaths } = this.#ports
     const workspaceId = id.trim()
-    return requireScope(this.offered(workspaceId) ?? (await this.#ports.client.resolve({ workspaceId })))
+    const workspace = requireScope(this.offered(workspaceId) ?? (await client.resolve({ workspaceId })))
+    hiddenPaths.unhide(workspace.path)
+    return workspace
   }
 
   /** The one that a conversation was made in, hidden or not. */
