@@ -116,6 +116,24 @@ test.each([
   expect(application.execute).not.toHaveBeenCalled()
 })
 
+test('tells when a message outlasts the page, or never will', async () => {
+  const { controller, application, store } = await openController()
+  const steps: string[] = []
+  const told = controller.whenStored.then(() => steps.push('told'))
+  store.save.mockImplementation(async () => void steps.push('stored'))
+  application.execute.mockImplementation(async () => {
+    await told
+    throw new Error('Gone')
+  })
+  await expect(controller.send(say())).rejects.toThrow('Gone')
+  expect(steps).toEqual(['stored', 'told'])
+
+  const other = await openController()
+  other.store.save.mockRejectedValue(new Error('Full'))
+  await expect(other.controller.send(say())).rejects.toThrow('Full')
+  await other.controller.whenStored
+})
+
 test('is stopping until the run has ended', async () => {
   const { controller, application, lastSent } = await openController()
   await controller.stop()

@@ -79,6 +79,7 @@ export class ConversationController {
   readonly #turnOperations: ConversationTurnOperations
   readonly #collaborators: ConversationControllerCollaborators
   readonly #listeners = new Set<(snapshot: ConversationControllerSnapshot) => void>()
+  readonly #stored = Promise.withResolvers<void>()
   #operation: Exclude<ComposerOperation, 'offline'> = 'idle'
   #commandError = ''
   #observed: ConversationWorkbenchSessionSnapshot | undefined
@@ -99,6 +100,11 @@ export class ConversationController {
     this.#choices = new ParticipantChoices(participants, selectedParticipantId, () =>
       collaborators.translate('desktop.vnext.conversation.participantMissing'),
     )
+  }
+
+  /** Settles once a message outlasts this page, or can't be sent. Until then its draft is all that there is of it. */
+  get whenStored(): Promise<void> {
+    return this.#stored.promise
   }
 
   /** Settles once a message is on its way out of this page, so that whatever draws a lot doesn't hold it up any more. */
@@ -160,6 +166,14 @@ export class ConversationController {
 
   /** Nothing is said while the agent still works on what was said before. */
   async send(input: ConversationSendInput): Promise<void> {
+    try {
+      await this.#send(input)
+    } finally {
+      this.#stored.resolve()
+    }
+  }
+
+  async #send(input: ConversationSendInput): Promise<void> {
     if (this.#operation === 'submitting') return
     if (this.#hasActiveRun) {
       throw new ConversationApplicationError(
@@ -173,7 +187,7 @@ export class ConversationController {
       const startsGoal = input.mode?.id === 'goal' && input.mode.phase === 'selected'
       const command = startsGoal ? this.#commands.startGoal(turn) : this.#commands.sendMessage(turn)
       this.#observe()
-      await this.#session.execute(command)
+      await this.#session.execute(command, undefined, this.#stored.resolve)
     })
   }
 

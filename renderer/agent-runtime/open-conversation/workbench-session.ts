@@ -154,8 +154,12 @@ export class ConversationWorkbenchSession {
     return this.#conversation.loadOlder(cancellation)
   }
 
-  /** What says something in the user's name shows before it is sent. */
-  async execute(command: ConversationCommand, cancellation?: Cancellation): Promise<ConversationCommandAck> {
+  /** What says something in the user's name shows before it is sent. `onStored`: by then it outlasts the page. */
+  async execute(
+    command: ConversationCommand,
+    cancellation?: Cancellation,
+    onStored?: () => void,
+  ): Promise<ConversationCommandAck> {
     if (command.conversationId !== this.id) {
       const message = 'Command conversation does not match the active workbench session'
       throw new ConversationApplicationError('invalid_input', message)
@@ -166,7 +170,7 @@ export class ConversationWorkbenchSession {
       this.#outbox.put(createPendingOutboundEntry(command))
       this.#publish()
     }
-    return this.#dispatch(command, isOpen, cancellation)
+    return this.#dispatch(command, isOpen, cancellation, onStored)
   }
 
   hasPendingOutbound(commandId: string): boolean {
@@ -233,12 +237,14 @@ export class ConversationWorkbenchSession {
     command: ConversationCommand,
     isOpen: () => boolean,
     cancellation?: Cancellation,
+    onStored?: () => void,
   ): Promise<ConversationCommandAck> {
     const { commandId, type } = command
     const isTurn = isTurnCommand(command)
     try {
       if (isTurn) {
         await this.#outbox.save(commandId)
+        onStored?.()
         requireOpen(isOpen)
         await this.start()
         requireOpen(isOpen)
