@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { call } from '@quillstead/test-model-provider/turns'
 import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-device'
@@ -64,6 +64,14 @@ it('keeps every word that is written into a file, whatever happens right after i
   const saveElsewhere = `invoke('workspace_write_local_text_file', ${JSON.stringify(save)})`
   await type(user, ' and clay', `window.elsewhere = __QUILLSTEAD_DESKTOP__.${saveElsewhere}`)
   expect(await user.page.evaluate('elsewhere')).not.toHaveProperty('error')
+  await user.sees('Save my text')
+
+  // The file is gone, and comes back.
+  await rm(path.join(folder, 'Walls.txt'))
+  await user.sees('Copy my text')
+  await write('Walls.txt', 'Glass')
+  await user.press('Files')
+  await open(user, 'Walls.txt')
   await user.press('Save my text')
   await holds('Walls.txt', 'Brick and lime and straw and sand and clay')
 

@@ -24,6 +24,8 @@ export interface WorkspaceFilePreviewOptions extends Omit<FollowedFile, 'onFileU
   /** Takes over the newer version. Without it that is an error. */
   onFileUpdated?(entry: FileEntry): void
   onFileRemoved?(file: OpenFile): void
+  /** Whether the user has written something in the file that it doesn't hold yet. */
+  hasUnsavedText?(artifact: PreviewArtifact): boolean
 }
 
 interface ShownFile {
@@ -33,6 +35,17 @@ interface ShownFile {
 
 /** What was shown before stays that long while the next file is on its way. */
 const FORMER_FILE_MS = 300
+/** Stands for a file that is gone. */
+const REMOVED_FILE: ArtifactRepository = {
+  read: async ({ artifact: { path, title, mimeType } }) => ({
+    path,
+    fileName: title,
+    mimeType,
+    size: 0,
+    isBinary: false,
+    missing: true,
+  }),
+}
 
 /** Follows the selected file, for as long as the calling component lives: what to show, and how to read and save it. */
 export function useWorkspaceFilePreview(options: WorkspaceFilePreviewOptions) {
@@ -145,8 +158,14 @@ export function useWorkspaceFilePreview(options: WorkspaceFilePreviewOptions) {
   function invalid(failure: unknown, file: OpenFile) {
     if (isFileChanged(failure) && onFileUpdated) return loadLater()
     leave()
+    const isRemoved = codeOf(failure) === 'file_query_not_found' && onFileRemoved !== undefined
+    const artifact = shown.value?.artifact
+    // Nobody else would show these words any more.
+    if (isRemoved && artifact && options.hasUnsavedText?.(artifact)) {
+      return show({ artifact, repository: REMOVED_FILE })
+    }
     show(null)
-    if (codeOf(failure) === 'file_query_not_found' && onFileRemoved) onFileRemoved(file)
+    if (isRemoved) onFileRemoved(file)
     else report(failure, 'source_invalidated', file)
   }
 

@@ -22,6 +22,7 @@ function follow(file: RuntimeFile, client: Partial<ArtifactServices['client']> =
   const resolver = shallowRef<ArtifactResolver>()
   const openQueryFile = vi.fn(createQueryFileAccess({ client: client as ArtifactServices['client'] }))
   const onFileRemoved = vi.fn()
+  const hasUnsavedText = vi.fn(() => false)
   let followed!: ReturnType<typeof useWorkspaceFilePreview>
   const panel = mount(
     defineComponent(() => {
@@ -33,6 +34,7 @@ function follow(file: RuntimeFile, client: Partial<ArtifactServices['client']> =
         openQueryFile,
         onFileUpdated: (entry: FileEntry) => (node.value = openFileOfEntry(entry)),
         onFileRemoved,
+        hasUnsavedText,
       })
       return () => null
     }),
@@ -41,7 +43,7 @@ function follow(file: RuntimeFile, client: Partial<ArtifactServices['client']> =
     const request = { artifact: followed.artifact.value!, workspace: WORKSPACE }
     return (await followed.repository.value.read!(request)).textContent
   }
-  return { ...followed, context, node, onFileRemoved, openQueryFile, panel, read, resolver }
+  return { ...followed, context, node, hasUnsavedText, onFileRemoved, openQueryFile, panel, read, resolver }
 }
 
 test('follows a file from version to version, and shows the former one until the next is there', async () => {
@@ -72,6 +74,26 @@ test('tells the panel when a file is gone, and forgets everything when somebody 
   context.invalidate(() => true)
   await expect.poll(() => onFileRemoved.mock.calls).toHaveLength(1)
   expect([artifact.value, error.value]).toEqual([null, ''])
+})
+
+test('a file that goes while the user writes in it stays open for their words', async () => {
+  const file = new RuntimeFile('one')
+  const { artifact, context, hasUnsavedText, node, onFileRemoved, repository } = follow(file)
+  await expect.poll(() => artifact.value).toBeTruthy()
+  hasUnsavedText.mockReturnValue(true)
+  const { answers } = file
+  file.answers = () => {
+    throw Object.assign(new Error('gone'), { code: 'file_query_not_found' })
+  }
+  context.invalidate(() => true)
+  const request = { artifact: artifact.value!, workspace: WORKSPACE }
+  await expect.poll(() => repository.value.read!(request)).toMatchObject({ missing: true })
+  expect([artifact.value?.title, onFileRemoved.mock.calls]).toEqual(['notes.md', []])
+
+  // It is back, and the user opens it again.
+  file.answers = answers
+  node.value = openFileOfEntry(file.entry)
+  await expect.poll(() => repository.value.read!(request)).toMatchObject({ textContent: 'one' })
 })
 
 test('tries a file that keeps changing again, after longer and longer pauses', async () => {

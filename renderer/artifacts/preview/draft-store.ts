@@ -1,15 +1,17 @@
 import { defineStore } from 'pinia'
 import { onScopeDispose } from 'vue'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
+import type { PreviewArtifact } from '../model/preview-artifact.ts'
 import { openDraftDatabase, type DraftDatabase, type FileDraft } from './draft-database.ts'
 
 export type { FileDraft }
 
 /** Whose text it is: a user's, of one file in one place, whatever its version. */
 export function draftKeyOf(
-  ...place: [user: string, workspace: string, conversation: string, artifact: string]
+  userId: string | undefined,
+  { workspaceId, sessionId = '', id }: Pick<PreviewArtifact, 'workspaceId' | 'sessionId' | 'id'>,
 ): string {
-  return JSON.stringify(place)
+  return JSON.stringify([userId ?? '', workspaceId, sessionId, id])
 }
 
 /**

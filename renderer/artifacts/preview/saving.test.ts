@@ -154,13 +154,13 @@ test.each([
 test('the last words are saved when the file is closed, and who closed it hears when they are not', async () => {
   const told = vi.spyOn(clientFeedback, 'error').mockReturnValue(undefined)
   const { editing, saved } = openFile(async (text) => {
-    if (text === 'last words') throw new Error('The disk is full')
+    if (text === 'last words') throw new Error('ENOSPC: no space left on device')
   })
   editing.change('first')
   editing.change('last words')
   app.unmount()
   await vi.advanceTimersByTimeAsync(60_000)
   expect(saved).toEqual([['last words', true]])
-  expect(told.mock.calls[0]?.[0]).toContain('Letter.md')
+  expect(told.mock.calls[0]?.[0]).toBe('Letter.md：磁盘已满，草稿已保留在当前页面')
   expect(drafts.get('key')?.text).toBe('last words')
 })

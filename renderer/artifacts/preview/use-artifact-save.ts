@@ -159,7 +159,9 @@ export function useArtifactSave(options: ArtifactSaveOptions) {
     if (isGone) {
       if (isAbortError(error)) return
       const title = displayTitleOfArtifact(artifact)
-      const told = translate('desktop.shared.artifacts.draft.keptAway', { title, message }, KEPT_AWAY)
+      // The sentence goes on.
+      const reason = message.replace(/[.。]$/, '')
+      const told = translate('desktop.shared.artifacts.draft.keptAway', { title, message: reason }, KEPT_AWAY)
       clientFeedback.error(told, { source: SOURCE })
       return
     }

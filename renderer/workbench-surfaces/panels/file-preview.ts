@@ -3,7 +3,9 @@ import { createLazyPreviewComponent } from '../../artifacts/editors/lazy-preview
 import { createQueryFileAccess } from '../../artifacts/files/query-file-access.ts'
 import { useWorkspaceFilePreview } from '../../artifacts/files/use-workspace-file-preview.ts'
 import { isPreviewableArtifactFile } from '../../artifacts/model/previewable-file.ts'
+import { draftKeyOf, useDraftStore } from '../../artifacts/preview/draft-store.ts'
 import { artifactSharing } from '../../artifacts/publication/page-sharing.ts'
+import { useAuthStore } from '../../shell/session/auth-store.ts'
 import type { FilePreview } from '../../workspace-files/file-preview.ts'
 
 /** How the files panel shows files. Whoever reads a file has waited for the agent before. */
@@ -15,7 +17,16 @@ export function createWorkbenchFilePreview(): FilePreview {
   })
   return {
     view: WorkbenchArtifactPreview,
-    follow: (options) => useWorkspaceFilePreview({ ...options, openQueryFile, localSharing: artifactSharing.local }),
+    follow(options) {
+      const auth = useAuthStore()
+      const drafts = useDraftStore()
+      return useWorkspaceFilePreview({
+        ...options,
+        openQueryFile,
+        localSharing: artifactSharing.local,
+        hasUnsavedText: (artifact) => drafts.get(draftKeyOf(auth.user?.id, artifact)) !== undefined,
+      })
+    },
     openArtifact: openQueryFile,
     canShow: isPreviewableArtifactFile,
   }
