@@ -107,7 +107,12 @@ export class FollowedConversation {
     this.#generation += 1
     const isCurrent = this.#followGeneration()
     const open = async () => {
-      await this.#options.prepare()
+      try {
+        await this.#options.prepare()
+      } catch (cause) {
+        if (isCurrent()) this.#fail(toConversationApplicationError(cause, LOAD_FAILED))
+        throw cause
+      }
       if (isCurrent()) await this.#open(isCurrent, options)
     }
     const starting = open().finally(() => {
@@ -215,7 +220,7 @@ export class FollowedConversation {
       this.scheduleReconciliation()
     } catch (cause) {
       if (!isCurrent()) return
-      const error = toConversationApplicationError(cause, 'Conversation failed to load')
+      const error = toConversationApplicationError(cause, LOAD_FAILED)
       end({ severity: 'error', labels: { outcome: 'failed', reasonCode: error.code } })
       diagnostics.loadFailed(error, stage, cause)
       this.#fail(error)
@@ -367,6 +372,8 @@ export class FollowedConversation {
     return () => generation === this.#generation
   }
 }
+
+const LOAD_FAILED = 'Conversation failed to load'
 
 interface StartOptions {
   isRecovery?: boolean

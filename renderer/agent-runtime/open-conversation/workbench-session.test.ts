@@ -158,6 +158,16 @@ test('brings back what an earlier page could not send', async () => {
   expect([...store.values.keys()]).toEqual([elsewhere.commandId, earlier.commandId])
 })
 
+test('tells that it isn’t read when its unsent messages can’t be, and tries again', async () => {
+  const { session, store, time } = openSession()
+  store.load.mockRejectedValueOnce(new Error('Full'))
+  await expect(session.start()).rejects.toThrow('Full')
+  expect(session.snapshot.connection).toBe('offline')
+  time.pass(250)
+  await nextTask()
+  expect(session.snapshot.connection).toBe('live')
+})
+
 test('reads the conversation anew after an event that doesn’t fit', async () => {
   const { session, application } = openSession()
   await session.start()
