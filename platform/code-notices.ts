@@ -4,7 +4,8 @@ import type { Mail } from './cloud/accounts/mail-codes.ts'
 /** Shows the codes that the cloud service would mail, for as long as they are of use. */
 export interface CodeNotices {
   show(mail: Mail): void
-  withdraw(to: string, purpose: Mail['purpose']): void
+  /** Whoever has used a code needs none of those any more that were asked for before, such as for a mistyped address. */
+  withdraw(): void
 }
 
 /** For whoever has no window to show a notice in. */
@@ -13,22 +14,23 @@ export type ShowNotice = (...notice: Parameters<HostDialogs['notice']>) => (() =
 export function createCodeNotices(showNotice: ShowNotice): CodeNotices {
   const shown = new Map<string, () => void>()
 
-  function withdraw(to: string, purpose: Mail['purpose']): void {
-    shown.get(`${purpose} ${to}`)?.()
-  }
-
   return {
     show({ to, purpose, subject, code, lifetimeMs }) {
-      withdraw(to, purpose)
+      const key = `${purpose} ${to}`
+      shown.get(key)?.()
       // Nothing but the code, so that it can be copied.
       const takeAway = showNotice(null, { title: subject, text: code, isCode: true })
-      const expiry = setTimeout(() => withdraw(to, purpose), lifetimeMs).unref()
-      shown.set(`${purpose} ${to}`, () => {
+      const end = () => {
         clearTimeout(expiry)
-        shown.delete(`${purpose} ${to}`)
+        shown.delete(key)
         takeAway?.()
-      })
+      }
+      const expiry = setTimeout(end, lifetimeMs).unref()
+      shown.set(key, end)
     },
-    withdraw,
+
+    withdraw() {
+      for (const end of shown.values()) end()
+    },
   }
 }

@@ -33,13 +33,16 @@ it('starts the cloud service on a port of its own, which the shell finds under t
     const request = new Request(url, { method: 'POST', headers, body: JSON.stringify(body) })
     return (await services.fetch(request)).json()
   }
+  // A mistyped address, which nobody needs once the right one has been proved.
+  expect(await ask('send-code', { email: 'aad@example.com', scene: 'register' })).toMatchObject({ success: true })
   expect(await ask('send-code', { email: 'ada@example.com', scene: 'register' })).toMatchObject({ success: true })
   expect(services.notices).toEqual([
+    { title: 'Registration code for aad@example.com', text: expect.any(String), isCode: true },
     { title: 'Registration code for ada@example.com', text: expect.stringMatching(/^\d{6}$/), isCode: true },
   ])
 
   const password = { password: 'abc123', password_confirm: 'abc123' }
-  const code = services.notices[0]?.text
+  const code = services.notices[1]?.text
   expect(await ask('register', { email: 'ada@example.com', code, ...password })).toMatchObject({ success: true })
   expect(services.notices).toEqual([])
 })
