@@ -58,7 +58,7 @@ test('after a refused key the dialog keeps what was typed, and the next try chan
   await submit()
   expect([element('[role="alert"]').textContent, save.mock.calls.length]).toEqual([expect.stringMatching('address'), 0])
 
-  await fill('Base URL', 'http://localhost:8080/v1')
+  await fill('Base URL', 'localhost:8080/v1')
   await fill('API Key', 'wrong')
   await submit()
   expect(element('[role="alert"]').textContent).toContain('Enter a valid API key')
