@@ -65,6 +65,22 @@ test.each(['lang=en', 'lang=zh', 'lang=ar'])(
   },
 )
 
+test('where a small window shows everything larger, all sections keep within their width', async () => {
+  await open('?settings=account')
+  await page.setViewportSize({ width: 594, height: 411 })
+  const main = page.locator('.settings-shell__main')
+  for (const [place] of SECTIONS) {
+    await page.locator('[role="dialog"] nav button').nth(place).click()
+    await main.locator('.setting-row, .device-permissions').first().waitFor()
+    const widths = await main.evaluate((section) => ({
+      hidden: section.scrollWidth - section.clientWidth,
+      ofTexts: Math.min(...[...section.querySelectorAll('.setting-row__text')].map((text) => text.clientWidth)),
+    }))
+    expect(widths.hidden, `section ${place}`).toBe(0)
+    expect(widths.ofTexts, `section ${place}`).toBeGreaterThan(200)
+  }
+})
+
 test.each(['lang=en', 'lang=zh'])('what a start says after damage is open to everybody: %s', async (query) => {
   const found: string[] = []
   await open('')
