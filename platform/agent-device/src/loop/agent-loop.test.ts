@@ -166,6 +166,15 @@ test('the agent asks, and works with the answer', async () => {
   expect(calls.map(({ result }) => result)).toEqual([{ confirmed: false }, { value: 'Blue' }])
 })
 
+test('the agent hears that a question has been left unanswered, and goes on', async () => {
+  agent = await openTestAgent({ turns: [[call('interaction_request', { kind: 'text_input', title: 'Which red?' })]] })
+  const run = await agent.ask('Paint it')
+  await agent.chat.dismiss((await agent.question()).id)
+  await agent.reaches(run, 'completed')
+  const told = agent.provider.requests.at(-1)!.body.messages.at(-1)!.content
+  expect(told).toMatch(/^The user has left this question unanswered/)
+})
+
 test('a run is called off while it answers, works and waits', async () => {
   agent = await openTestAgent({
     mode: 'full_access',

@@ -2,6 +2,7 @@ import { ApprovalDecision } from '@quillstead/agent-protocol/tool_records'
 import { FOR_MODEL } from '@quillstead/types/run-reasons'
 import type { RunJournal, ToolCallSheet } from '../ledger/run-journal.ts'
 import type { ToolWords } from '../tool-contract/tool.ts'
+import { QUESTION_KEY } from './questions.ts'
 
 const MAX_BYTES = 96_000
 
@@ -32,6 +33,8 @@ export function tellResult(journal: RunJournal, tool: ToolWords | undefined, cal
     case 'failed':
       return `Failed: ${failureIn(result)}`
     default:
+      if (call?.toolKey === QUESTION_KEY)
+        return 'The user has left this question unanswered. Ask it again only if you have to.'
       if (call?.hasBegun) return 'This was cut off, and nobody knows how far it came. Look before you repeat it.'
       return call?.answer === ApprovalDecision.DENY
         ? 'The user refuses this. Don’t try to reach the same in another way: ask how to go on.'
