@@ -178,6 +178,34 @@ test('a picture that nothing could hold is refused, and the window goes on drawi
   await page.getByRole('img', { name: 'costs.svg' }).waitFor()
 })
 
+test.each([
+  ['night', 'black', true],
+  ['night', 'white', false],
+  ['paper', 'black', false],
+  ['paper', 'white', true],
+])('in the theme %s a picture with %s writing and no ground of its own can be read', async (theme, ink, hasGround) => {
+  await open('notes.txt', `&theme=${theme}`)
+  const write = (ground: string) => `<svg xmlns="http://www.w3.org/2000/svg" width="400" height="90">
+    <path d="${ground}" fill="#888"/><text x="9" y="70" font-size="60" fill="${ink}">Costs</text></svg>`
+  for (const [name, content, isOnGround] of [
+    ['clear.svg', write(''), hasGround],
+    ['filled.svg', write('M0 0h400v90H0z'), false],
+  ] as const) {
+    const sample = { name, mimeType: 'image/svg+xml', text: content }
+    await act(({ disk, show }, { text, ...file }) => {
+      disk.add({ ...file, content: new TextEncoder().encode(text) })
+      disk.add({ name: 'Costs.md', mimeType: 'text/markdown', content: `![${file.name}](${file.name})` })
+      show(file.name)
+    }, sample)
+    const grounds = () =>
+      page.getByRole('img', { name }).evaluateAll((pictures) => pictures.map((one) => getComputedStyle(one).background))
+    const expected = isOnGround ? expect.stringMatching(/^rgb\(/) : expect.stringMatching(/^rgba\(0, 0, 0, 0\)/)
+    await expect.poll(grounds).toEqual([expected])
+    await act((sample) => sample.show('Costs.md'))
+    await expect.poll(grounds).toEqual([expected])
+  }
+})
+
 /** A PNG of a few kilobytes, whatever its size on the screen. */
 function blankPicture(width: number, height: number): Buffer {
   const head = Buffer.alloc(13)

@@ -24,6 +24,7 @@ import { EditorState, Plugin } from '@milkdown/kit/prose/state'
 import type { EditorView, NodeView, NodeViewConstructor } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
 import { h, render } from 'vue'
+import { layPicturesOnGround } from '../kit/picture-ground.ts'
 import { createDiagramPreviewBlock } from './diagram-preview-block.ts'
 import type { ImageUploader } from './document-image-upload.ts'
 import { describeImage, fileNameOf, type ImageLocator, isLoadableImage, showLocatedImage } from './document-images.ts'
@@ -158,6 +159,7 @@ function drawImages({ locateImage, pictures }: Pick<VisualEditorOptions, 'locate
     if (siteOfPicture(src) !== null) return drawWebPicture({ src, alt, title }, pictures)
     const dom = document.createElement('img')
     Object.assign(dom, { alt, title })
+    layPicturesOnGround(dom)
     dom.addEventListener('error', () => describeImage(dom))
     if (isLoadableImage(src)) dom.src = src
     else if (locateImage) showLocatedImage(dom, src, locateImage)
@@ -173,6 +175,7 @@ function drawWebPicture(
 ): NodeView {
   const dom = document.createElement('span')
   dom.className = 'web-picture-place'
+  layPicturesOnGround(dom)
   const onError = ({ currentTarget }: Event) => describeImage(currentTarget as HTMLImageElement)
   const image = () => h('img', { src, alt, title, referrerpolicy: 'no-referrer', onError })
   render(h(WebPicture, { source: src, name: alt || title || fileNameOf(src), pictures }, image), dom)
