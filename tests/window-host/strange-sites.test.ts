@@ -2,6 +2,7 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createTestBrowser } from './test-browser.ts'
 import { playUser, startTestHost, type TestHost } from './test-host.ts'
@@ -27,7 +28,12 @@ beforeAll(async () => {
       response.writeHead(401, { 'www-authenticate': 'Basic realm="Orders"' }).end('<title>Closed</title>')
       return
     }
+    if (request.url === '/elsewhere') {
+      response.writeHead(302, { location: 'strange-program:open' }).end()
+      return
+    }
     const pages: Record<string, string> = {
+      '/calls': `<body style="height: 600px" onclick="document.title = 'Clicked'"><iframe></iframe>`,
       '/closed': '<title>Open</title>',
       '/': `<title>Outer</title><h1>Outer</h1><p style="height: 900px">Much text</p>
         <iframe title="Fields" src="${other}/fields" style="margin: 30px; border: 5px solid; width: 500px; height: 200px"></iframe>
@@ -110,5 +116,29 @@ test('where a site wants a name and password, the user is asked for them, and no
   await user.session.send('Input.insertText', { text: 'open sesame' })
   await user.press('Enter')
   await until({ title: 'Open', loading: false, dialog: null })
+  await view.close()
+})
+
+test('a tab still hears the user after its site has called another program', async () => {
+  const view = await host.views.open({ privateProfile: null, downloads: '' })
+  const run = async (expression: string) => {
+    const { result } = await view.devtools<{ result: { value: unknown } }>('Runtime.evaluate', { expression })
+    return result.value
+  }
+  await view.navigate(`${own}/calls`)
+  await vi.waitFor(() => expect(view.state().loading).toBe(false))
+  for (const call of [
+    `location = 'strange-program:open'`,
+    `location = '/elsewhere'`,
+    `document.querySelector('iframe').src = 'strange-program:open'`,
+  ]) {
+    await run(`document.title = 'Calls'; ${call}`)
+    // Nothing tells when the engine would ask.
+    await delay(1000)
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      await view.devtools('Input.dispatchMouseEvent', { type, x: 500, y: 500, button: 'left', clickCount: 1 })
+    }
+    expect(await run('document.title'), call).toBe('Clicked')
+  }
   await view.close()
 })

@@ -4,6 +4,7 @@ import type { Protocol } from 'devtools-protocol'
 import { startEngine, type EngineProcess } from '../devtools/engine-process.ts'
 import type { DevtoolsSession } from '../devtools/session.ts'
 import { moveToFreeName } from '../schemes/downloads.ts'
+import { environmentWithoutQuestions } from './other-programs.ts'
 
 /** The engine of the websites. It shares neither a process nor a folder with that of the application's own pages. */
 export interface ViewEngine {
@@ -49,6 +50,7 @@ export async function startViewEngine(options: ViewEngineOptions): Promise<ViewE
   const { complain } = options
   const process = await startEngine({
     ...options,
+    env: await environmentWithoutQuestions(join(options.profilePath, 'programs'), options.env),
     headless: true,
     switches: new Map([
       ['force-device-scale-factor', String(options.scale)],
