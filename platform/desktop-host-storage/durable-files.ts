@@ -232,7 +232,7 @@ async function removeLeftover(filePath: string, onFailure?: CleanupFailure): Pro
 }
 
 /** Never cuts a character in two. */
-function firstBytes(text: string, limit: number): string {
+export function firstBytes(text: string, limit: number): string {
   const bytes = Buffer.from(text)
   let end = Math.min(limit, bytes.length)
   while (end < bytes.length && end > 0 && ((bytes[end] ?? 0) & 0xc0) === 0x80) end -= 1

@@ -25,6 +25,16 @@ it('never writes over a file, even when many of one name end together', async ()
   expect(await readFile(join(folder, 'report.txt'), 'utf8')).toBe('earlier')
 })
 
+it('shortens a name that no file system takes', async () => {
+  const folder = await temporaryFolder()
+  for (const shortened of [`${'通'.repeat(83)}.pdf`, `${'通'.repeat(82)} (1).pdf`]) {
+    await writeFile(join(folder, 'source'), '')
+    expect(await moveToFreeName(join(folder, 'source'), folder, `${'通'.repeat(100)}.pdf`)).toBe(
+      join(folder, shortened),
+    )
+  }
+})
+
 it('finds the folder that the desktop names', async () => {
   const home = await temporaryFolder()
   const find = (env: NodeJS.ProcessEnv, platform: NodeJS.Platform = 'linux') => userDownloadsFolder(platform, env, home)

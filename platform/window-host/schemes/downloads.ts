@@ -4,6 +4,8 @@ import { basename, join, parse } from 'node:path'
 import { complainUnlessGone } from '../devtools/unawaited.ts'
 import type { DevtoolsSession } from '../devtools/session.ts'
 
+const MAX_NAME_BYTES = 255
+
 /**
  * Saves what pages download. The engine by itself would write over a file of the same name, so it uses a name of its
  * own, and the finished file then takes the first free one.
@@ -34,11 +36,14 @@ export function saveDownloads(engine: DevtoolsSession, folder: string, log: Pick
     .catch(complainUnlessGone(log))
 }
 
-/** "report.pdf", then "report (1).pdf" and so on. Answers the path. */
+/** "report.pdf", then "report (1).pdf" and so on, and no longer than file systems allow. Answers the path. */
 export async function moveToFreeName(source: string, folder: string, fileName: string): Promise<string> {
+  // The start of the application does without this module.
+  const { firstBytes } = await import('@quillstead/desktop-host-storage/durable-files')
   const { name, ext } = parse(fileName)
   for (let count = 0; ; count += 1) {
-    const target = join(folder, count ? `${name} (${count})${ext}` : fileName)
+    const end = (count ? ` (${count})` : '') + ext
+    const target = join(folder, firstBytes(name, MAX_NAME_BYTES - Buffer.byteLength(end)) + end)
     if (await putWhereFree(source, target)) {
       await rm(source)
       return target
