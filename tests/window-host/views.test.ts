@@ -108,8 +108,10 @@ test('a website is drawn over its place in the page, and the user works in it th
   const user = await playUser(window)
   await user.click(150, 65)
   await user.session.send('Input.insertText', { text: '你好' })
+  // As programs type what no key writes.
+  await user.session.send('Input.dispatchKeyEvent', { type: 'keyDown', text: '吗' })
   await user.press('Enter')
-  await vi.waitFor(async () => expect(await inView(view, 'document.querySelector("input").value')).toBe('你好'))
+  await vi.waitFor(async () => expect(await inView(view, 'document.querySelector("input").value')).toBe('你好吗'))
 
   await user.click(150, 105)
   await vi.waitFor(() => expect(view.state().dialog).toEqual({ kind: 'confirm', message: 'Order it?' }))

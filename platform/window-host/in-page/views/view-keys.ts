@@ -12,8 +12,8 @@ export function passOnKeys(tell: (input: ViewInput) => void): { field: HTMLTextA
   let returnTo: Element | null = null
 
   function passKey(event: KeyboardEvent): void {
-    // Keys that an input method takes arrive as text.
-    if (!event.isTrusted || event.isComposing || keyCodeOf(event) === COMPOSING) return
+    // Keys that an input method takes arrive as text, and so does what a program types that no key writes.
+    if (!event.isTrusted || event.isComposing || [COMPOSING, NO_KEY].includes(keyCodeOf(event))) return
     const isDown = event.type === 'keydown'
     const command = event.ctrlKey || event.metaKey
     if (command && event.shiftKey && event.key === 'ArrowUp') {
@@ -79,6 +79,7 @@ export function modifiersOf({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent |
 
 /** What the engine calls any key while an input method is at work. */
 const COMPOSING = 229
+const NO_KEY = 0
 
 function textOf(key: string): string {
   if (key === 'Enter') return '\r'

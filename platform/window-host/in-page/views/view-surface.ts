@@ -35,6 +35,8 @@ export function openViewSurface(id: number, url: string, place: Rect): void {
     if (dialog) {
       root.append(dialog)
       dialog.querySelector<HTMLElement>('input, .primary')?.focus()
+      // Whoever has another answer writes it over the proposed one.
+      dialog.querySelector('input')?.select()
     } else if (root.activeElement || document.activeElement === document.body) {
       keys.focus()
     }
