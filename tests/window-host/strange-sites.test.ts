@@ -32,6 +32,10 @@ beforeAll(async () => {
       response.writeHead(302, { location: 'strange-program:open' }).end()
       return
     }
+    if (request.url === '/round') {
+      response.writeHead(302, { location: '/round' }).end()
+      return
+    }
     const pages: Record<string, string> = {
       '/calls': `<body style="height: 600px" onclick="document.title = 'Clicked'"><iframe></iframe>`,
       '/closed': '<title>Open</title>',
@@ -140,5 +144,15 @@ test('a tab still hears the user after its site has called another program', asy
     }
     expect(await run('document.title'), call).toBe('Clicked')
   }
+  await view.close()
+})
+
+test('a tab tells why its site could lead nowhere', async () => {
+  const view = await host.views.open({ privateProfile: null, downloads: '' })
+  await view.navigate(`${own}/calls`)
+  await view.devtools('Runtime.evaluate', { expression: `void (location = '/round')` })
+  await vi.waitFor(() =>
+    expect(view.state()).toMatchObject({ url: `${own}/round`, error: { code: 'ERR_TOO_MANY_REDIRECTS' } }),
+  )
   await view.close()
 })

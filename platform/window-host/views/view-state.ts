@@ -191,7 +191,9 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
 
 const TITLE_PAUSE_MS = 500
 const COMPLETE_PAGE = `document.readyState === 'complete' ? location.href : ''`
-const ERROR_CODE = String.raw`/\bERR_[A-Z_\d]+/.exec(document.documentElement?.textContent ?? '')?.[0] ?? ''`
+/** In the engine's own page. Its scripts name other codes, too. */
+const ERROR_CODE = String.raw`
+  /\bERR_[A-Z_\d]+/.exec((document.querySelector('.error-code') ?? document.body)?.innerText ?? '')?.[0] ?? ''`
 
 function isBetweenPages(error: unknown): boolean {
   return error instanceof DevtoolsError && error.message.endsWith('Not attached to an active page')
