@@ -1,7 +1,8 @@
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createTestBrowser } from './test-browser.ts'
@@ -20,6 +21,8 @@ let host: TestHost
 let server: Server
 let own: string
 let other: string
+/** Holds a stand-in for the program that fills the system's clipboard. */
+let programs: string
 
 /** One site shows frames of another, which shows one of the first. */
 beforeAll(async () => {
@@ -38,6 +41,7 @@ beforeAll(async () => {
     }
     const pages: Record<string, string> = {
       '/calls': `<body style="height: 600px" onclick="document.title = 'Clicked'"><iframe></iframe>`,
+      '/copies': `<body onclick="navigator.clipboard.writeText('By itself')"><p>Selected</p>`,
       '/closed': '<title>Open</title>',
       '/': `<title>Outer</title><h1>Outer</h1><p style="height: 900px">Much text</p>
         <iframe title="Fields" src="${other}/fields" style="margin: 30px; border: 5px solid; width: 500px; height: 200px"></iframe>
@@ -52,11 +56,15 @@ beforeAll(async () => {
   const { port } = server.address() as AddressInfo
   own = `http://127.0.0.1:${port}`
   other = `http://localhost:${port}`
-  host = await startTestHost({ '/': '<title>App</title>' })
+  programs = await mkdtemp(join(tmpdir(), 'programs-'))
+  await writeFile(join(programs, 'xclip'), `#!/bin/sh\ncat > '${programs}/copied'\n`, { mode: 0o755 })
+  const PATH = [programs, process.env.PATH].join(delimiter)
+  host = await startTestHost({ '/': '<title>App</title>' }, undefined, null, { PATH, WAYLAND_DISPLAY: '' })
 })
 afterAll(async () => {
   await host?.close()
   server?.close()
+  await rm(programs, { recursive: true, force: true })
 })
 
 test('the agent works in frames of all sites, and hears what a field doesn’t take', async () => {
@@ -154,5 +162,26 @@ test('a tab tells why its site could lead nowhere', async () => {
   await vi.waitFor(() =>
     expect(view.state()).toMatchObject({ url: `${own}/round`, error: { code: 'ERR_TOO_MANY_REDIRECTS' } }),
   )
+  await view.close()
+})
+
+test('what a site copies on a click is on the system’s clipboard', async () => {
+  const window = await host.open('quillstead://app/')
+  const view = await host.views.open({ privateProfile: null, downloads: '' })
+  const run = (expression: string) => view.devtools('Runtime.evaluate', { expression, userGesture: true })
+  const copied = () => readFile(join(programs, 'copied'), 'utf8').catch(() => '')
+  await view.navigate(`${own}/copies`)
+  await vi.waitFor(() => expect(view.state().loading).toBe(false))
+  await run(`navigator.clipboard.writeText('Without the user')`)
+  await view.faults()
+
+  await view.show(window.page, { x: 0, y: 0, width: 600, height: 400 })
+  const user = await playUser(window)
+  await vi.waitFor(async () => {
+    await user.click(50, 25)
+    expect(await copied()).toBe('By itself')
+  })
+  await run(`getSelection().selectAllChildren(document.querySelector('p')); document.execCommand('copy')`)
+  await vi.waitFor(async () => expect(await copied()).toBe('Selected'))
   await view.close()
 })

@@ -8,6 +8,7 @@ import { createNotices, raiseCancelable } from '../services/notices.ts'
 import type { ViewTarget } from './view-engine.ts'
 import { guardLocalNetwork } from './local-network.ts'
 import { readPageFaults } from './page-faults.ts'
+import { TELL_COPIES, watchSiteCopies } from './site-copies.ts'
 import { createViewDialogs } from './view-dialogs.ts'
 import { devtoolsOf, followFrames } from './view-frames.ts'
 import { createViewInput } from './view-input.ts'
@@ -51,6 +52,7 @@ export function createWebView(
     writeClipboardText: dependencies.writeClipboardText,
     complain,
   })
+  const copies = watchSiteCopies(dependencies.writeClipboardText, complain)
   const dialogs = createViewDialogs({
     session,
     mainFrameId: targetId,
@@ -95,6 +97,7 @@ export function createWebView(
       const off = target.watchViews((surfaceId, done) => {
         if (surfaceId !== id) return
         lastPage = page
+        copies.used()
         if (done.kind === 'dialog') dialogs.answer(done)
         else input(done)
       })
@@ -135,6 +138,8 @@ export function createWebView(
       part.send('Page.enable'),
       part.send('Page.setInterceptFileChooserDialog', { enabled: true }),
       part.send('Page.addScriptToEvaluateOnNewDocument', { source: WITHOUT_PEERS, runImmediately: true }),
+      copies.watch(part),
+      part.send('Page.addScriptToEvaluateOnNewDocument', { source: TELL_COPIES, runImmediately: true }),
       part.send('Page.addScriptToEvaluateOnNewDocument', {
         source: SELECTION_LISTS,
         worldName: 'view',
@@ -208,7 +213,7 @@ export function createWebView(
     },
     stop: async () => void (await session.send('Page.stopLoading')),
     close: target.close,
-    faults: () => readPageFaults(session),
+    faults: () => readPageFaults(session).finally(() => copies.watch(session)),
     async show(page, place) {
       const open = shown.get(page)
       if (open) (await open).viewer.tell({ place })

@@ -1,0 +1,66 @@
+import type { DevtoolsSession } from '../devtools/session.ts'
+
+export interface SiteCopies {
+  /** Each process of the tab has to be told, and anew once somebody has switched off its `Runtime` domain. */
+  watch(part: DevtoolsSession): Promise<unknown>
+  /** The user has done something in the tab. */
+  used(): void
+}
+
+/**
+ * Puts what a site copies by itself, as buttons beside a text do, onto the system's clipboard: this engine has one that
+ * nobody else sees. As in any browser, the user must have done something there just before.
+ */
+export function watchSiteCopies(
+  writeClipboardText: (text: string) => Promise<void>,
+  complain: (error: unknown) => void,
+): SiteCopies {
+  const watched = new Set<DevtoolsSession>()
+  let usedAt = -Infinity
+
+  return {
+    used: () => void (usedAt = performance.now()),
+    watch(part) {
+      if (!watched.has(part)) {
+        watched.add(part)
+        void part.closed.then(() => watched.delete(part))
+        part.on('Runtime.bindingCalled', ({ name, payload }) => {
+          if (name !== COPIED || !payload || performance.now() - usedAt > USE_LASTS_MS) return
+          writeClipboardText(payload).catch(complain)
+        })
+      }
+      return part.send('Runtime.addBinding', { name: COPIED })
+    },
+  }
+}
+
+/** As long as the engine lets a site act for the user. */
+const USE_LASTS_MS = 5000
+
+const COPIED = 'quillsteadCopied'
+
+/** Begins every document, in the site's own world. */
+export const TELL_COPIES = `(() => {
+  // The engine adds that name later than this script.
+  const copied = (text) => globalThis.${COPIED}?.(text)
+  addEventListener('copy', (event) => {
+    const { activeElement: field } = document
+    const selected = typeof field?.selectionStart === 'number'
+      ? field.value.slice(field.selectionStart, field.selectionEnd)
+      : String(getSelection())
+    if (event.isTrusted) copied(event.defaultPrevented ? event.clipboardData.getData('text/plain') : selected)
+  })
+  // Only where the connection is safe.
+  const clipboard = globalThis.Clipboard?.prototype
+  if (!clipboard) return
+  const { write, writeText } = clipboard
+  clipboard.writeText = async function (text) {
+    await writeText.call(this, text)
+    copied(String(text))
+  }
+  clipboard.write = async function (items) {
+    await write.call(this, items)
+    const item = [...items].find(({ types }) => types.includes('text/plain'))
+    if (item) copied(await (await item.getType('text/plain')).text())
+  }
+})()`
