@@ -28,13 +28,19 @@ function scheduleOf({
   return { case: 'interval', value: { everyMillis: every, anchorUnixMs: BigInt(Date.now()) } }
 }
 
+const DAY_MS = 24 * 60 * 60 * 1000
+
 /** On the user's clock. Days that no month has would become others. */
 function momentOf(text: string): number {
   const parts = /^(\d{4})-(\d\d)-(\d\d)[T ](\d\d):(\d\d)(?::\d\d)?$/.exec(text.trim())?.slice(1).map(Number)
   if (parts) {
     const [year, month, day, hour, minute] = parts as [number, number, number, number, number]
     const date = new Date(year, month - 1, day, hour, minute)
-    if (date.getMonth() === month - 1 && date.getDate() === day && hour < 24 && minute < 60) return date.getTime()
+    if (date.getMonth() === month - 1 && date.getDate() === day && hour < 24 && minute < 60) {
+      // Models often err in the year. What was due within a day is still done.
+      if (date.getTime() < Date.now() - DAY_MS) throw new ToolFailure(`${text} has passed: it is ${String(new Date())}`)
+      return date.getTime()
+    }
   }
   throw new ToolFailure(`${text} is no date and time such as 2026-03-01T08:00`)
 }

@@ -33,7 +33,13 @@ test('people say what shall come back, and agree to all of it each time', async 
   agent.provider.play(
     [call('schedules_update', { id, every_minutes: 90 })],
     [call('schedules_control', { id, action: 'pause' })],
-    [call('schedules_list'), call('schedules_create', { name: 'A', instruction: 'B', at: '2026-02-30T08:00' })],
+    // Nobody is asked about what can't be.
+    [
+      call('schedules_list'),
+      ...['2099-02-30T08:00', '2020-01-01T08:00'].map((at) =>
+        call('schedules_create', { name: 'A', instruction: 'B', at }),
+      ),
+    ],
   )
   const next = await agent.ask('Rather every 90 minutes, but not now')
   await agent.decide('approve')
@@ -42,6 +48,6 @@ test('people say what shall come back, and agree to all of it each time', async 
   await agent.reaches(next, 'completed')
   const { calls } = await agent.outcome(next)
   const job = { id, name: 'News', schedule: 'every 90 minutes', enabled: false }
-  expect(calls.map(({ status }) => status)).toEqual(['completed', 'completed', 'completed', 'failed'])
+  expect(calls.map(({ status }) => status)).toEqual(['completed', 'completed', 'completed', 'failed', 'failed'])
   expect(calls[2]!.result).toMatchObject({ jobs: [job] })
 })
