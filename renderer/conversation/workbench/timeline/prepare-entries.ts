@@ -17,14 +17,29 @@ export function prepareTimelineEntries(
   })
 }
 
-/**
- * What the user has answered is told by the steps that followed. If none has, the question may bring what its run has
- * made, which the step before gets then.
- */
-export const withoutAnsweredQuestions = oncePer((entries: readonly ConversationEntry[]) => {
+/** What the user has answered is told by the steps that followed. */
+export const withoutAnsweredQuestions = oncePer((entries: readonly ConversationEntry[]) =>
+  withoutThose(
+    entries,
+    (entry) => isOfQuestion(entry) && entry.approvalStatus !== 'pending' && entry.interaction?.status !== 'pending',
+  ),
+)
+
+/** For panels: whatever anybody asks is answered below the conversation. */
+export const withoutQuestions = oncePer((entries: readonly ConversationEntry[]) => withoutThose(entries, isOfQuestion))
+
+function isOfQuestion({ kind }: ConversationEntry): boolean {
+  return kind === 'approval' || kind === 'interaction'
+}
+
+/** The last thing in a run brings what the run has made. When that goes, the step before gets it. */
+function withoutThose(
+  entries: readonly ConversationEntry[],
+  goes: (entry: ConversationEntry) => boolean,
+): readonly ConversationEntry[] {
   const shown: ConversationEntry[] = []
   for (const entry of entries) {
-    if (!isAnswered(entry)) {
+    if (!goes(entry)) {
       shown.push(entry)
       continue
     }
@@ -34,11 +49,6 @@ export const withoutAnsweredQuestions = oncePer((entries: readonly ConversationE
     if (place >= 0) shown[place] = withArtifacts(shown[place]!, artifacts)
   }
   return shown
-})
-
-function isAnswered({ kind, approvalStatus, interaction }: ConversationEntry): boolean {
-  const isQuestion = kind === 'approval' || kind === 'interaction'
-  return isQuestion && approvalStatus !== 'pending' && interaction?.status !== 'pending'
 }
 
 function withArtifacts(entry: ConversationEntry, artifacts: ConversationEntry['artifacts']): ConversationEntry {

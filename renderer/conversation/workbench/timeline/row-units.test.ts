@@ -3,7 +3,7 @@ import type { ConversationEntry } from '../../domain/entry.ts'
 import { ArtifactId, RunId } from '../../domain/identifiers.ts'
 import { anEntry, aQuestion } from '../../projections/entry.fixture.ts'
 import { TimelineRowProjector } from '../../projections/timeline-row-projector.ts'
-import { prepareTimelineEntries, withoutAnsweredQuestions } from './prepare-entries.ts'
+import { prepareTimelineEntries, withoutAnsweredQuestions, withoutQuestions } from './prepare-entries.ts'
 import { estimateBlockHeight, projectRowUnits, TimelineRowUnitProjector } from './row-units.ts'
 
 const parts = (...kinds: ConversationEntry['kind'][]) =>
@@ -74,4 +74,11 @@ it('keeps what a run has made when its last question goes, since the user has an
   const shown = withoutAnsweredQuestions([aQuestion('asked'), step, question])
   expect(shown).toEqual([aQuestion('asked'), { ...step, artifacts: [file] }])
   expect(withoutAnsweredQuestions([step, question])[0]).toBe(shown[1])
+})
+
+it('asks nothing in a panel, where nobody could answer', () => {
+  const step = anEntry('step', { kind: 'tool' })
+  const question = anEntry('question', { kind: 'approval', approvalStatus: 'pending' })
+  expect(withoutAnsweredQuestions([step, question])).toEqual([step, question])
+  expect(withoutQuestions([step, question])).toEqual([step])
 })
