@@ -123,5 +123,6 @@ function requireScope(workspace: WorkspaceRecord): WorkspaceRecord {
 
 function refuseMissing(): never {
   const text = '所选项目已不可用，请重新选择项目'
-  throw new Error(translate('desktop.vnext.conversation.failures.workspaceUnavailable', {}, text))
+  const message = translate('desktop.vnext.conversation.failures.workspaceUnavailable', {}, text)
+  throw codedError('WORKSPACE_NOT_OFFERED', message)
 }

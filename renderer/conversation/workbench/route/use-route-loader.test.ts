@@ -77,6 +77,21 @@ test('a new conversation begins in the folder and with the text that its address
   expect(runtime.creationOptions).toHaveBeenCalledTimes(2)
 })
 
+test('a folder that is gone keeps nobody from beginning something new', async () => {
+  const told = vi.spyOn(clientFeedback, 'info').mockReturnValue(undefined)
+  onTestFinished(() => told.mockRestore())
+  const { runtime, creation, fatalRouteError, router } = await visit('/workbench/new')
+  await vi.waitFor(() => expect(creation.value).toBeDefined())
+  const gone = Object.assign(new Error('Choose another one'), { code: 'WORKSPACE_NOT_OFFERED' })
+  runtime.creationOptions.mockRejectedValueOnce(gone)
+  const options = { workspaces: [], workspaceId: 'default' } as unknown as ConversationCreationOptions
+  runtime.creationOptions.mockResolvedValueOnce(options)
+  await router.replace('/workbench/new?workspace_id=gone')
+  await vi.waitFor(() => expect(creation.value).toBe(options))
+  expect(fatalRouteError.value).toBe('')
+  expect(told.mock.calls.map(([text]) => text)).toEqual(['Choose another one'])
+})
+
 test('people can write at once where a new conversation has begun before', async () => {
   const { runtime, creation, fatalRouteError, router } = await visit('/workbench/new')
   const options = (workspaceId: string) =>

@@ -5,7 +5,7 @@ import type { ConversationWorkbenchRuntime } from '../../../agent-runtime/open-c
 import { firstUsableModel } from '../../../model-connections/model-vocabulary.ts'
 import { useModelCatalog } from '../../../model-connections/use-model-catalog.ts'
 import { getLogger } from '../../../shell/diagnostics/logger.ts'
-import { codeOf } from '../../../shell/diagnostics/thrown-values.ts'
+import { codeOf, messageOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import { modalLayerOpen } from '../../../shell/kit/overlay-layer.ts'
 import { startConversationOpenSpan } from '../../../shell/telemetry/telemetry.ts'
@@ -125,8 +125,20 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
 
   async function readOptions(isStillHere: () => boolean): Promise<void> {
     const workspaceId = queryText(query.value, 'workspace_id')
-    const options = await runtime.creationOptions(workspaceId ? { workspaceId } : {})
+    const options = await (workspaceId ? optionsIn(workspaceId) : runtime.creationOptions({}))
     if (isStillHere()) creation.value = options
+  }
+
+  /** The folder may have been moved or taken away since. Then people begin in another one, and hear of it. */
+  async function optionsIn(workspaceId: string): Promise<ConversationCreationOptions> {
+    try {
+      return await runtime.creationOptions({ workspaceId })
+    } catch (error) {
+      if (codeOf(error) !== 'WORKSPACE_NOT_OFFERED') throw error
+      const options = await runtime.creationOptions({})
+      clientFeedback.info(messageOf(error), { source: SOURCE })
+      return options
+    }
   }
 
   /** Stands until the true options are there. */
@@ -144,7 +156,7 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
       if (!isStillHere()) return
       if (!latest || latest === id) return void router.replace('/workbench/new')
       const reason = translate('desktop.vnext.conversation.history.sessionMissingOrDeleted')
-      clientFeedback.info(reason, { source: 'ConversationWorkbenchRoute' })
+      clientFeedback.info(reason, { source: SOURCE })
       return showConversation(latest)
     }
     creation.value = undefined
@@ -166,3 +178,5 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
 
   return { loadRoute, routeLoadKey, routeLoading, followPlace, whenLoaded }
 }
+
+const SOURCE = 'ConversationWorkbenchRoute'
