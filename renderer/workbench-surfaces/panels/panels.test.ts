@@ -1,7 +1,10 @@
 import { effectScope, nextTick, ref } from 'vue'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { ActivityEvent } from '../../conversation/projections/activity-detail.ts'
+import { setInterfaceLocale } from '../../shell/text/i18n.ts'
 import type { ResolvedArtifact } from '../../workspace-files/file-preview.ts'
 import type { ConversationPreviewImage, SurfaceInput } from '../surfaces/surface-types.ts'
+import { activityEventText } from './activity-texts.ts'
 import { imageFileName, listPreviewImages, localImagePath } from './preview-images.ts'
 import { subagentColors, subagentInitials } from './subagent-badge.ts'
 import { useLocalImages } from './use-local-images.ts'
@@ -23,6 +26,15 @@ test('a badge shows the beginning of a name', () => {
   ])
   // Known values of the hash: "a" is 0xe40c292c.
   expect(subagentColors({ participantId: 'a', id: '' }).backgroundColor).toBe('hsl(276 42% 88%)')
+})
+
+test('what a helper has done is told as in the conversation, and not by the keys of tools', async () => {
+  await setInterfaceLocale('en-US')
+  const key = 'device.terminal.exec@2'
+  const step = { kind: 'tool', text: key, tool: { toolCallId: 'a', name: key, arguments: { command: 'ls' } } }
+  const events = [step, { kind: 'message', text: 'Two files' }, { kind: 'message', text: '', status: 'streaming' }]
+  const texts = events.map((event) => activityEventText({ status: 'completed', ...event } as ActivityEvent))
+  expect(texts).toEqual(['Run command · ls', 'Two files', 'Running'])
 })
 
 test('images are completed, and named by what they are', () => {
