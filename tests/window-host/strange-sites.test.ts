@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { WebView } from '../../shell/host/desktop-host.ts'
 import { createTestBrowser } from './test-browser.ts'
 import { playUser, startTestHost, type TestHost } from './test-host.ts'
 
@@ -41,6 +42,7 @@ beforeAll(async () => {
     }
     const pages: Record<string, string> = {
       '/calls': `<body style="height: 600px" onclick="document.title = 'Clicked'"><iframe></iframe>`,
+      '/links': '<a href="/inner" style="position: fixed; inset: 0">Elsewhere</a>',
       '/copies': `<body onclick="navigator.clipboard.writeText('By itself')"><p>Selected</p>`,
       '/closed': '<title>Open</title>',
       '/': `<title>Outer</title><h1>Outer</h1><p style="height: 900px">Much text</p>
@@ -183,5 +185,22 @@ test('what a site copies on a click is on the system’s clipboard', async () =>
   })
   await run(`getSelection().selectAllChildren(document.querySelector('p')); document.execCommand('copy')`)
   await vi.waitFor(async () => expect(await copied()).toBe('Selected'))
+  await view.close()
+})
+
+test('links open in a tab of their own when the user asks for that', async () => {
+  const view = await host.views.open({ privateProfile: null, downloads: '' })
+  await view.navigate(`${own}/links`)
+  await vi.waitFor(() => expect(view.state().loading).toBe(false))
+  const CONTROL = 2
+  for (const press of [{ button: 'left', modifiers: CONTROL }, { button: 'middle' }]) {
+    const opened = new Promise<WebView>((resolve) => void view.on('new-window', resolve))
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      await view.devtools('Input.dispatchMouseEvent', { type, x: 20, y: 20, clickCount: 1, ...press })
+    }
+    const tab = await opened
+    await vi.waitFor(() => expect(tab.state()).toMatchObject({ url: `${own}/inner`, loading: false }))
+    await tab.close()
+  }
   await view.close()
 })

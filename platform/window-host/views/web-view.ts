@@ -141,7 +141,7 @@ export function createWebView(
       copies.watch(part),
       part.send('Page.addScriptToEvaluateOnNewDocument', { source: TELL_COPIES, runImmediately: true }),
       part.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: SELECTION_LISTS,
+        source: `${SELECTION_LISTS}; ${LINKS_IN_TABS}`,
         worldName: 'view',
         runImmediately: true,
       }),
@@ -265,4 +265,20 @@ const SELECTION_LISTS = `(() => {
     'select::picker(select){appearance:base-select}'
   )
   document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet]
+})()`
+
+/**
+ * A link that the user wants in another tab, by a key or the middle button, opens as the site's own windows do. The
+ * engine would make a tab of it that belongs to nobody.
+ */
+const LINKS_IN_TABS = `(() => {
+  const isLink = (part) => part instanceof HTMLAnchorElement || part instanceof HTMLAreaElement
+  const follow = (event) => {
+    const isForTab = event.button === 1 || (event.button === 0 && (event.ctrlKey || event.metaKey || event.shiftKey))
+    const link = event.composedPath().find(isLink)
+    if (!isForTab || event.defaultPrevented || !event.isTrusted || !link?.href || link.hasAttribute('download')) return
+    event.preventDefault()
+    open(link.href, '_blank', 'noopener')
+  }
+  for (const type of ['click', 'auxclick']) addEventListener(type, follow)
 })()`
