@@ -76,7 +76,7 @@ export function wordsOf({ frontMatter, files }: SkillPackage, key: string, displ
 
 const MAX_KEY = 128
 
-/** A key that looks like the name. Names that differ in other letters alone, such as Chinese ones, have different keys. */
+/** A key that looks like the name. What it can't show, such as Chinese or the signs of C++, still makes it another. */
 export function skillKeyFrom(name: string): string {
   if (name.length <= MAX_KEY && isSkillKey(name)) return name
   const plain = name.normalize('NFKD').replaceAll(/\p{M}/gu, '').toLowerCase()
@@ -84,7 +84,7 @@ export function skillKeyFrom(name: string): string {
     .replaceAll(/[^a-z0-9_]+/g, '-')
     .replaceAll(/^[-_]+|[-_]+$/g, '')
     .slice(0, MAX_KEY - 'skill--01234567'.length)
-  const isWhole = letters !== '' && !/(?![a-z0-9])[\p{L}\p{N}]/u.test(plain)
+  const isWhole = letters !== '' && !/(?![a-z0-9])[\p{L}\p{N}\p{S}#]/u.test(plain)
   const digest = isWhole ? '' : createHash('sha256').update(name).digest('hex').slice(0, 8)
   const key = [letters, digest].filter(Boolean).join('-')
   return /^[a-z]/.test(letters) ? key : `skill-${key}`

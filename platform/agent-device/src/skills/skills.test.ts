@@ -193,6 +193,7 @@ test.each([
   ['Minutes from Notes!', 'minutes-from-notes'],
   ['3 Wünsche', 'skill-3-wunsche'],
   ['会议纪要', expect.stringMatching(/^skill-[\da-f]{8}$/)],
+  ['C# review', expect.stringMatching(/^c-review-[\da-f]{8}$/)],
   ['PDF 合并', expect.stringMatching(/^pdf-[\da-f]{8}$/)],
 ])('%s gets the key %s', (name, key) => expect(skillKeyFrom(name)).toEqual(key))
 
