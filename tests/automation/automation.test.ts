@@ -69,4 +69,14 @@ it('what a task asks is answered in its conversation, where people write on', as
   await user.sees('Write back to current session')
   await click(user, 'Village news')
   await hears(user, 'The moon shines.')
+
+  // Whoever changes a task can have it run at once, too.
+  await click(user, 'Automation')
+  await click(user, 'Evening news')
+  await user.press('Run timing')
+  await user.press('Run once now')
+  model.play(['The stars shine.'])
+  await user.press('Save')
+  await click(user, 'Village news')
+  await hears(user, 'The stars shine.')
 })

@@ -161,13 +161,14 @@ export function useAutomationPage() {
       const { enabled, workspaceId: workspace_id, sessionTarget: session_target, wakeMode: wake_mode } = input
       if (task) {
         // If the task then can't be switched on, the user goes on from here.
-        await tasks.updateJob(task.job, input, (job) => {
+        const updated = await tasks.updateJob(task.job, input, (job) => {
           if (edited.value === task) edited.value = { job, form }
         })
         const properties = { automation_id: task.job.id, enabled, workspace_id, session_target }
         trackClientEvent('client.automation.updated', properties)
         clientFeedback.success(t('desktop.automation.updateSuccess'), { source })
         closeFormModal()
+        if (wake_mode === 'now') await run(updated)
         return
       }
       const created = await tasks.createJob(input)
