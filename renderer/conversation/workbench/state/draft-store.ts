@@ -59,6 +59,16 @@ export function createDraftStore(
   return { load, save, clear }
 }
 
+/** Tells when another window has cleared a draft. Answers how to stop. */
+export function followClearedDrafts(onCleared: (key: string) => void): () => void {
+  const prefix = itemOf('')
+  const hear = ({ key, newValue }: StorageEvent) => {
+    if (newValue === null && key?.startsWith(prefix)) onCleared(key.slice(prefix.length))
+  }
+  window.addEventListener('storage', hear)
+  return () => window.removeEventListener('storage', hear)
+}
+
 /** Drafts belong to a user, and to a conversation or to the beginning of a new one. */
 export function draftKeyOf(ownerId: string | undefined, scope: string): string {
   return ownerId ? JSON.stringify([ownerId, scope]) : scope

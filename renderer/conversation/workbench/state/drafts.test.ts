@@ -76,6 +76,29 @@ test('keeps what was written for whoever wrote it, where they wrote it', () => {
   expect(openScreen({ scope: 'roof' }).shown()).toEqual(['  '])
 })
 
+test('what is on the screen stays, whatever another window does with its copy', () => {
+  const screen = openScreen({ scope: 'roof' })
+  screen.draft.value = 'Slate'
+  const key = Object.keys(localStorage).find((item) => item.includes('roof'))!
+  localStorage.removeItem(key)
+  window.dispatchEvent(new StorageEvent('storage', { key, newValue: null }))
+  screen.leave()
+  expect(openScreen({ scope: 'roof' }).shown()).toEqual(['Slate'])
+})
+
+test('a message that was sent in one window is no draft in another one, unless that holds other words', async () => {
+  const [sending, copy, other] = [openScreen(), openScreen(), openScreen()]
+  const sent = { text: 'Hello', attachments: [readyFile('a')] }
+  for (const screen of [sending, copy, other]) {
+    screen.draft.value = sent.text
+    screen.attachments.value = sent.attachments
+  }
+  other.draft.value = 'Hello you'
+  sending.removeSent('new', sent)
+  await vi.waitFor(() => expect(copy.shown()).toEqual(['']))
+  expect(other.shown()).toEqual(['Hello you', 'a ready'])
+})
+
 test('forgets drafts that are broken, old or empty', () => {
   const draft = { text: 'Hi', attachments: [readyFile('a'), { id: 'b' }], updatedAt: 0 }
   const items: [string, number][] = [

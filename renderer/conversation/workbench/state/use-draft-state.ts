@@ -10,7 +10,7 @@ import { normalizePresentationTemplateRef } from '../../../shell/support/present
 import { translate } from '../../../shell/text/translate.ts'
 import { pendingFiles, revokePreview } from './attachment-preparation.ts'
 import { type Drafts, mergeAttachments } from './drafts.ts'
-import { type Draft, draftKeyOf, type StoredDraft } from './draft-store.ts'
+import { type Draft, draftKeyOf, followClearedDrafts, type StoredDraft } from './draft-store.ts'
 
 export interface DraftStateInputs {
   /** The conversation on the screen, or "new". */
@@ -23,6 +23,13 @@ export interface DraftStateInputs {
 }
 
 const NOTHING: Draft = { text: '', attachments: [] }
+
+/** What other windows are told, which may show the same draft. */
+interface SentDraft {
+  key: string
+  text: string
+  fileIds: string[]
+}
 
 /** From there on storing a draft takes longer than a key press may. */
 const LONG_TEXT = 50_000
@@ -61,8 +68,21 @@ export function useConversationWorkbenchDraftState(inputs: DraftStateInputs) {
   // Before anything else hears of it: what was written last belongs to the place that is left.
   watch([inputs.ownerId, inputs.scope], followPlace, { flush: 'sync' })
   const stopFollowing = preparation.follow({ changed: showProgress, prepared: takePrepared })
+  // Windows on the same place begin with the same draft, and people write something else in each.
+  const stopKeeping = followClearedDrafts((key) => {
+    if (isWrittenHere(key)) persist()
+  })
+  const sentDrafts = new BroadcastChannel('quillstead.sent-drafts')
+  sentDrafts.onmessage = ({ data }: MessageEvent<SentDraft>) => {
+    const isSaid = data.text.includes(text.value) && files.value.every(({ id }) => data.fileIds.includes(id))
+    if (!isWrittenHere(data.key) || !isSaid) return
+    show(NOTHING)
+    persist()
+  }
   onScopeDispose(() => {
     storeWaiting()
+    stopKeeping()
+    sentDrafts.close()
     stopFollowing()
     isLeft = true
   })
@@ -156,7 +176,10 @@ export function useConversationWorkbenchDraftState(inputs: DraftStateInputs) {
 
   /** What was sent goes. What has been written since stays. */
   function removeSent(scope: string, sent: Draft): void {
-    const sentIds = new Set(sent.attachments.map(({ id }) => id))
+    const fileIds = sent.attachments.map(({ id }) => id)
+    const sentIds = new Set(fileIds)
+    const news: SentDraft = { key: keyOf(scope), text: sent.text, fileIds }
+    if (!isLeft) sentDrafts.postMessage(news)
     change(scope, (present) => ({
       text: present.text.startsWith(sent.text) ? present.text.slice(sent.text.length) : present.text,
       attachments: present.attachments.filter(({ id }) => !sentIds.has(id)),
@@ -235,6 +258,7 @@ export function useConversationWorkbenchDraftState(inputs: DraftStateInputs) {
     attachments.value = []
   }
 
+  const isWrittenHere = (key: string) => key === currentKey && (text.value !== '' || files.value.length > 0)
   const keyOf = (scope: string) => draftKeyOf(inputs.ownerId(), scope)
   const content = (): Draft => ({ text: text.value, attachments: files.value })
 
