@@ -10,7 +10,7 @@ it('a draft whose files were cleared says which, keeps its words, and goes out w
   await pasteFile(user, 'first offer.txt', 'Slate for 640')
   await vi.waitFor(async () => expect(await kept()).toBe(1))
   await user.call('local_attachment_clear', { category: 'all' })
-  await pasteFile(user, 'second offer.txt', 'Tin for 300')
+  await pasteFile(user, `${'long '.repeat(45)}offer.txt`, 'Tin for 300')
   await vi.waitFor(async () => expect(await kept()).toBe(2))
   await user.press('Send')
   await user.sees('No longer kept on this computer: first offer.txt.')
@@ -21,4 +21,6 @@ it('a draft whose files were cleared says which, keeps its words, and goes out w
   await user.press('Send')
   await hears(user, 'Done.')
   expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('Tin for 300')
+  const isInside = `(({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth)(document.querySelector('.user-message'))`
+  expect(await user.page.evaluate(isInside)).toBe(true)
 })
