@@ -341,6 +341,19 @@ test.each(['lang=en', 'lang=zh'])('a text is open to everybody: %s', async (quer
   ).toEqual([])
 })
 
+test('however narrow the text is, the name of a diagram stays one word', async () => {
+  page = await gallery.open('?empty', { reducedMotion: 'reduce' })
+  await page.evaluate(() => (window.markdown.props.content = '```mermaid\nflowchart LR\nA-->B\n```'))
+  await page.locator('.quillstead-diagram svg').waitFor()
+  const heights = await page.locator('.quillstead-diagram').evaluate((diagram: HTMLElement) =>
+    Array.from({ length: 30 }, (_, step) => {
+      diagram.style.width = `${200 + 10 * step}px`
+      return diagram.querySelector<HTMLElement>('.quillstead-code__language')!.offsetHeight
+    }),
+  )
+  expect(Math.max(...heights)).toBeLessThan(24)
+})
+
 test('an exported diagram is a picture to programs that know nothing of the page', async () => {
   page = await gallery.open('?theme=night', { reducedMotion: 'reduce' })
   await page.locator('.quillstead-diagram svg').waitFor()
