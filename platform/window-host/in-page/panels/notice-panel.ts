@@ -28,7 +28,8 @@ export function drawNotice(layer: Layer, panel: NoticePanel, tell: (answer: Pane
   layer.show(STYLE, notice)
 }
 
-// The page could read a selection, so there is none: the text is copied by the shell.
+// The page could read a selection, so there is none: the text is copied by the shell. A code never scrolls, though the
+// system's Chinese letters are taller than its line.
 const STYLE = `
 :host { pointer-events: none !important; }
 .card {
@@ -42,5 +43,5 @@ footer { display: flex; justify-content: flex-end; gap: 8px; }
 footer button { min-width: 70px; }
 .code { width: auto; min-width: 300px; grid-template-columns: 1fr auto; align-items: center; }
 .code h1 { grid-column: 1 / -1; }
-.code p { font-size: 26px; font-weight: 600; line-height: 1.2; letter-spacing: 0.12em; font-variant-numeric: tabular-nums; }
+.code p { overflow: visible; font-size: 26px; font-weight: 600; line-height: 1.2; letter-spacing: 0.12em; font-variant-numeric: tabular-nums; }
 `
