@@ -175,7 +175,6 @@ test('what a site copies on a click is on the system’s clipboard', async () =>
   await view.navigate(`${own}/copies`)
   await vi.waitFor(() => expect(view.state().loading).toBe(false))
   await run(`navigator.clipboard.writeText('Without the user')`)
-  await view.faults()
 
   await view.show(window.page, { x: 0, y: 0, width: 600, height: 400 })
   const user = await playUser(window)
@@ -183,6 +182,7 @@ test('what a site copies on a click is on the system’s clipboard', async () =>
     await user.click(50, 25)
     expect(await copied()).toBe('By itself')
   })
+  await view.faults()
   await run(`getSelection().selectAllChildren(document.querySelector('p')); document.execCommand('copy')`)
   await vi.waitFor(async () => expect(await copied()).toBe('Selected'))
   await view.close()

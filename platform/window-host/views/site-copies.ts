@@ -1,8 +1,10 @@
 import type { DevtoolsSession } from '../devtools/session.ts'
 
 export interface SiteCopies {
-  /** Each process of the tab has to be told, and anew once somebody has switched off its `Runtime` domain. */
+  /** For the tab, and for each of its frames that has a session of its own. */
   watch(part: DevtoolsSession): Promise<unknown>
+  /** After somebody has switched off the `Runtime` domain there. */
+  watchOn(part: DevtoolsSession): Promise<unknown>
   /** The user has done something in the tab. */
   used(): void
 }
@@ -15,21 +17,20 @@ export function watchSiteCopies(
   writeClipboardText: (text: string) => Promise<void>,
   complain: (error: unknown) => void,
 ): SiteCopies {
-  const watched = new Set<DevtoolsSession>()
   let usedAt = -Infinity
+  const watchOn = (part: DevtoolsSession) => part.send('Runtime.addBinding', { name: COPIED })
 
   return {
     used: () => void (usedAt = performance.now()),
+    watchOn,
     watch(part) {
-      if (!watched.has(part)) {
-        watched.add(part)
-        void part.closed.then(() => watched.delete(part))
-        part.on('Runtime.bindingCalled', ({ name, payload }) => {
-          if (name !== COPIED || !payload || performance.now() - usedAt > USE_LASTS_MS) return
-          writeClipboardText(payload).catch(complain)
-        })
-      }
-      return part.send('Runtime.addBinding', { name: COPIED })
+      part.on('Runtime.bindingCalled', ({ name, payload }) => {
+        if (name !== COPIED || !payload || performance.now() - usedAt > USE_LASTS_MS) return
+        writeClipboardText(payload).catch(complain)
+      })
+      // The next page may have another process, which knows nothing of it.
+      part.on('Page.frameNavigated', () => void watchOn(part).catch(complain))
+      return watchOn(part)
     },
   }
 }

@@ -213,7 +213,7 @@ export function createWebView(
     },
     stop: async () => void (await session.send('Page.stopLoading')),
     close: target.close,
-    faults: () => readPageFaults(session).finally(() => copies.watch(session)),
+    faults: () => readPageFaults(session).finally(() => copies.watchOn(session)),
     async show(page, place) {
       const open = shown.get(page)
       if (open) (await open).viewer.tell({ place })
