@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { effectScope, nextTick, ref, shallowRef } from 'vue'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
+import { ArtifactId } from '../../domain/identifiers.ts'
 import { anEntry, aQuestion } from '../../projections/entry.fixture.ts'
 import { type TimelineImageInputs, useTimelineImageOpening } from './timeline-image-opening.ts'
 
@@ -77,4 +78,21 @@ test('the panel follows the images of the conversation, and says what can’t be
   entries.value = [...entries.value, anEntry('c', { text: '![](https://a.example/door.png)' })]
   await nextTick()
   expect(content.syncImageSurfaceImages.mock.lastCall?.[0]).toHaveLength(2)
+})
+
+test('a picture that was drawn anew opens from both of its places', async () => {
+  const { entries, content, openTimelineImage } = open()
+  const chart = (id: string) => ({
+    id: ArtifactId(id),
+    name: 'Chart.png',
+    mediaType: 'image/png',
+    availability: 'available' as const,
+    source: 'out/chart.png',
+  })
+  entries.value = [anEntry('a', { artifacts: [chart('1')] }), anEntry('b', { artifacts: [chart('2')] })]
+  for (const artifactId of ['1', '2']) {
+    content.openImageSurface.mockClear()
+    await openTimelineImage({ kind: 'artifact', artifactId })
+    expect(content.openImageSurface.mock.lastCall?.[1]).toBe('1')
+  }
 })

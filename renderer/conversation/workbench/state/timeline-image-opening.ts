@@ -5,6 +5,7 @@ import { translate } from '../../../shell/text/translate.ts'
 import type { useConversationSurfaces } from '../../../workbench-surfaces/surfaces/use-conversation-surfaces.ts'
 import type { useSurfaceContent } from '../../../workbench-surfaces/surfaces/use-surface-content.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
+import { imageArtifactSource } from '../../projections/artifact-images.ts'
 import type { WorkbenchImageItem } from '../definitions/workbench-images.ts'
 import { slidesOf } from '../timeline/newest-slides.ts'
 import type { TimelineImageRequest } from '../timeline/timeline-events.ts'
@@ -66,12 +67,12 @@ export function useTimelineImageOpening(inputs: TimelineImageInputs) {
     const current = ++requests
     try {
       if (request.kind === 'attachment') return await openAttachment(request, () => current === requests)
-      if (request.kind === 'artifact') {
-        await prefetcher.resolve(request.artifactId)
-        prefetcher.prefetchAround(request.artifactId)
+      const wanted = findRequested(request)
+      if (wanted && request.kind === 'artifact') {
+        await prefetcher.resolve(wanted.id)
+        prefetcher.prefetchAround(wanted.id)
       }
       if (current !== requests) return
-      const wanted = findRequested(request)
       if (wanted) await content.openImageSurface(prefetcher.images.value, wanted.id)
       else clientFeedback.warning(notPreviewable(), { source: SOURCE })
     } catch (error) {
@@ -80,9 +81,17 @@ export function useTimelineImageOpening(inputs: TimelineImageInputs) {
   }
 
   function findRequested(request: Exclude<TimelineImageRequest, AttachmentRequest>): WorkbenchImageItem | undefined {
-    if (request.kind === 'artifact') return listed.value.find(({ id }) => id === request.artifactId)
-    const key = imageSourceKey(request.src)
-    return listed.value.find(({ src }) => imageSourceKey(src) === key)
+    const own = request.kind === 'artifact' && listed.value.find(({ id }) => id === request.artifactId)
+    if (own) return own
+    // The same file may have been delivered several times, and is listed once.
+    const key = imageSourceKey(request.kind === 'artifact' ? sourceOfArtifact(request.artifactId) : request.src)
+    return key ? listed.value.find(({ src }) => imageSourceKey(src) === key) : undefined
+  }
+
+  function sourceOfArtifact(artifactId: string): string {
+    const parts = entries.value.flatMap((entry) => entry.blocks ?? [entry])
+    const artifact = parts.flatMap(({ artifacts }) => artifacts).find(({ id }) => id === artifactId)
+    return artifact ? imageArtifactSource(artifact) : ''
   }
 
   async function openAttachment(request: AttachmentRequest, isNewest: () => boolean): Promise<void> {
