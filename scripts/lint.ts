@@ -1,3 +1,4 @@
+import { checkFailureWords } from './lint/failure-words.ts'
 import { checkFrames } from './lint/frames.ts'
 import { readImportGraph } from './lint/import-graph.ts'
 import { checkImports } from './lint/imports.ts'
@@ -12,6 +13,7 @@ const faults = [
   ...checkUncalled(graph),
   ...checkUncalledExports(ROOT, graph.keys()),
   ...checkTexts(ROOT),
+  ...checkFailureWords(ROOT),
   ...checkStyles(ROOT),
   ...checkFrames(ROOT),
 ]

@@ -42,18 +42,24 @@ const faults = () => accessibilityFaults(page, { part: '.conversation-timeline' 
 
 test('steps are opened by keys, one after the other', async () => {
   await open('steps=2')
-  await button('4 tool calls, Completed with errors').press('Enter')
+  await button('5 tool calls, Completed with errors').press('Enter')
   await button(/^01 Run command/).press('Enter')
   await page.getByText('photos.py: folder not found').waitFor()
-  await button(/^03 Edit file/).press(' ')
+  await button(/^04 Edit file/).press(' ')
   await page.getByText('Open studio on Saturday 18 April, 11–17.').waitFor()
   await button(/^01 Run command/).press('Enter')
   await page.getByText('photos.py: folder not found').waitFor({ state: 'detached' })
 })
 
+test('why a step has failed stands there in the language of the page', async () => {
+  await open('steps=2&unfolded&lang=zh')
+  await page.getByText('文件中没有这段内容。请重新读取文件。').first().waitFor()
+  expect(await page.getByText('This passage is not in the file').count()).toBe(0)
+})
+
 test('the name of a step stays whole before a long title', async () => {
   await open('steps=2')
-  await button('4 tool calls, Completed with errors').press('Enter')
+  await button('5 tool calls, Completed with errors').press('Enter')
   const link = page.locator('.qs-tool-item__open').first()
   await link.evaluate((element) => (element.textContent = 'Slides for the partners '.repeat(12)))
   const name = await page.locator('.qs-tool-item:has(.qs-tool-item__open) .qs-tool-item__title').first().boundingBox()

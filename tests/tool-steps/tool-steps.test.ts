@@ -2,6 +2,7 @@
 import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { wordSystemFailure } from '../../platform/agent-device/src/loop/system-failure.ts'
 import { createWorkplace } from '../../platform/agent-device/src/tools/tools.fixture.ts'
 import type { JsonValue, TimelineToolCall } from '../../renderer/conversation/domain/snapshot.ts'
 import { setInterfaceLocale } from '../../renderer/shell/text/i18n.ts'
@@ -31,7 +32,7 @@ async function callOf(name: string, args: Record<string, JsonValue>): Promise<To
     const result = (await work.use(toolWireName({ name }), args)) as JsonValue
     return entry('completed', { ...call, result })
   } catch (error) {
-    const { message } = error as Error
+    const message = wordSystemFailure(error as Error) ?? (error as Error).message
     return entry('failed', { ...call, result: { error: message }, detail: message, error: true })
   }
 }
@@ -59,6 +60,27 @@ test.each<[string, Record<string, JsonValue>, string, string]>([
   const call = await callOf(name, args)
   expect(`${toolCallLabel(call)}: ${toolCallDetailText(call)}`).toBe(line)
   expect(buildToolResultSurfaceItem(call)?.text).toContain(text)
+})
+
+test.each<[string, Record<string, JsonValue>, string]>([
+  ['device.workspace.file.read@3', { path: 'cellar.md' }, '找不到文件或文件夹：'],
+  ['device.workspace.file.read@3', { path: '../wall.md' }, ' 不在工作区内'],
+  ['device.workspace.file.read@3', { path: 'house/roof.md', line_start: 9 }, 'house/roof.md 只有 2 行'],
+  [
+    'device.workspace.file.edit@3',
+    { path: 'house/roof.md', old_text: 'red', new_text: 'new' },
+    '文件中没有这段内容。请重新读取文件。',
+  ],
+  ['device.workspace.file.search@2', { pattern: '(' }, '正则表达式无效：'],
+])('why a step of %s with %j has failed stands there in Chinese', async (name, args, reason) => {
+  await setInterfaceLocale('zh-CN')
+  try {
+    const call = await callOf(name, args)
+    expect(call.executionStatus).toBe('failed')
+    await expect.poll(() => JSON.stringify(buildToolResultBlocks(call)?.blocks)).toContain(reason)
+  } finally {
+    await setInterfaceLocale('en-US')
+  }
 })
 
 test('an edit can be opened as a change', async () => {

@@ -18,6 +18,7 @@ import shell from './en-US/desktop/shell.json'
 import chat from './en-US/desktop/chat.json'
 import toolNames from './en-US/desktop/toolNames.json'
 import toolResults from './en-US/desktop/toolResults.json'
+import deviceFailures from './en-US/desktop/deviceFailures.json'
 import agentProfile from './en-US/desktop/agentProfile.json'
 import workspace from './en-US/desktop/workspace.json'
 import workspaceFiles from './en-US/desktop/workspaceFiles.json'
@@ -70,6 +71,7 @@ export default {
     chat,
     toolNames,
     toolResults,
+    deviceFailures,
     agentProfile,
     workspace,
     workspaceFiles,

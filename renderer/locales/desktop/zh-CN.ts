@@ -18,6 +18,7 @@ import shell from './zh-CN/desktop/shell.json'
 import chat from './zh-CN/desktop/chat.json'
 import toolNames from './zh-CN/desktop/toolNames.json'
 import toolResults from './zh-CN/desktop/toolResults.json'
+import deviceFailures from './zh-CN/desktop/deviceFailures.json'
 import agentProfile from './zh-CN/desktop/agentProfile.json'
 import workspace from './zh-CN/desktop/workspace.json'
 import workspaceFiles from './zh-CN/desktop/workspaceFiles.json'
@@ -70,6 +71,7 @@ export default {
     chat,
     toolNames,
     toolResults,
+    deviceFailures,
     agentProfile,
     workspace,
     workspaceFiles,

@@ -184,6 +184,9 @@ const PAGE = `<!doctype html><html lang="en">
 <h1>Open studio</h1>
 <p>Saturday 18 April, 11–17. Rope Walk 4, second floor.</p>`
 
+/** In the device's own words. */
+const NOT_IN_FILE = 'This passage is not in the file. Read it again.'
+
 const written = (): Call[] => [
   [
     'run_terminal_command',
@@ -196,6 +199,12 @@ const written = (): Call[] => [
     { command: 'python3 tools/photos.py "scans/Studio 2025" --width 1600' },
     { stdout: 'studio-01.jpg   1600 × 1067   312 KB\n2 pictures saved in site/img', exit_code: 0 },
     { duration: 4.2 },
+  ],
+  [
+    'edit_file',
+    { path: 'site/index.html', old_text: 'Visits on request', new_text: 'Visits by appointment' },
+    { error: NOT_IN_FILE },
+    { detail: NOT_IN_FILE, duration: 0.01, error: true, entry: { status: 'failed' } },
   ],
   [
     'edit_file',

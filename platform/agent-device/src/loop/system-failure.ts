@@ -1,4 +1,7 @@
-/** What the system says when it can't do something with a file, in words for people. Undefined for other failures. */
+/**
+ * What the system says when it can't do something with a file, in words for people. Undefined for other failures. Pages
+ * find their own words for each by the texts of `deviceFailures`.
+ */
 export function wordSystemFailure(error: Error): string | undefined {
   const { code = '', path } = error as NodeJS.ErrnoException
   const words = WORDS[code]
