@@ -41,6 +41,13 @@ it('answers go on leading to files that the user has renamed', async () => {
     await vi.waitFor(async () => expect(await widthOf(user, `.timeline-entry img[alt="${picture}"]`)).toBe(300))
   }
 
+  await user.press('Conversation files')
+  const listed = `[...document.querySelectorAll('[role=list][aria-label="Conversation files"] [role=listitem]')]
+    .map((row) => row.innerText.split('\\n')[0])`
+  await vi.waitFor(async () => {
+    expect((await user.page.evaluate<string[]>(listed)).sort()).toEqual(['All costs.svg', 'Roof report.md'])
+  })
+
   await rm(path.join(workspaceRoot, 'Roof report.md'))
   await user.sees('File deleted')
 })

@@ -12,6 +12,7 @@ import { EMPTY_CAPABILITIES } from './empty-capabilities.ts'
 import { errorTrace } from './error-trace.ts'
 import { fileQueryHandlers } from './files/file-queries.ts'
 import { createFolderFiles } from './files/folder-files.ts'
+import { createRenamedFileFinder } from './files/renamed-files.ts'
 import type { DeviceHandlers } from './handlers.ts'
 import { createDreaming } from './learning/dreaming/dreaming.ts'
 import { learningHandlers } from './learning/learning-handlers.ts'
@@ -163,6 +164,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   const files = fileQueryHandlers({
     ...conversations,
     folderFiles: createFolderFiles(workplaces),
+    findRenamed: createRenamedFileFinder(application, workplaces),
     texts,
     slides,
     isUser: (actor) => actor?.principalId?.value === user,

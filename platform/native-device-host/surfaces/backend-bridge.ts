@@ -44,6 +44,8 @@ const PERFORM_ACTION = 'computer_use_perform_action'
 const COMMANDS: ReadonlyMap<string, DeviceTool | null> = new Map([
   [PRODUCT_CAPABILITY_SELECTION_COMMANDS.GET, null],
   ...HOSTED_DEVICE_RESOURCE_COMMANDS.map((name) => [name, null] as const),
+  // For the names that the user has given to the agent's files.
+  ['workspace_get_file_node', null],
   ...[
     PRODUCT_SURFACE_COMMANDS.ENSURE,
     'browser_use_observe_embedded',

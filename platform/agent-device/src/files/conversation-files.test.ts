@@ -104,6 +104,29 @@ test('a published file is listed once: the file itself, and once that is gone th
   expect(await files.names(target, OUTPUTS)).toEqual(['Sums'])
 })
 
+test('a renamed file is listed once, under the name that it has now, and opens there', async () => {
+  files = await openTestFiles()
+  const { chat, device, port, renamed } = files
+  const target = { conversation_id: chat.id }
+  const run = await chat.say('Write')
+  device.journal.begin(run)
+  await files.write({ 'new.md': 'Slate' })
+  writeByTool(run, 'device.workspace.file.write@2', { path: 'old.md' })
+  writeByTool(run, 'device.workspace.file.write@2', { path: 'gone.md' })
+  expect(await files.names(target, OUTPUTS)).toEqual([])
+
+  renamed.set('old.md', 'new.md').set('gone.md', 'gone too.md')
+  const { file_ref } = await files.entry(target, OUTPUTS, 'new.md')
+  // By this the page finds it on the disk.
+  expect(file_ref.source).toMatchObject({ path: 'new.md' })
+  const { primary } = await port.openFile(target, file_ref)
+  expect(Buffer.from(await port.readFileContent(target, file_ref, primary)).toString()).toBe('Slate')
+
+  writeByTool(run, 'device.workspace.file.edit@3', { path: 'new.md' })
+  device.journal.end(run, { outcome: 'completed' })
+  expect(await files.names(target, OUTPUTS)).toEqual(['new.md'])
+})
+
 test('each version of an artifact goes with the run that has made it, and comes back with its branch', async () => {
   files = await openTestFiles()
   const { chat, port, device } = files

@@ -11,6 +11,7 @@ import { mediaTypeOf, UNKNOWN_TYPE } from './file-contents.ts'
 import type { FolderFiles } from './folder-files.ts'
 import { FileRefusal, type FileSource, type FoundFile, notFound } from './found-file.ts'
 import type { OwnFiles } from './own-files.ts'
+import type { FindRenamed } from './renamed-files.ts'
 import { isText as isTextContent } from './text-file.ts'
 
 /** What belongs to a conversation: what people have attached to it, and what has come of the agent's work. */
@@ -28,10 +29,11 @@ export interface ConversationFileDependencies {
   ownFiles: OwnFiles
   brought: BroughtFilesReader
   folderFiles: FolderFiles
+  findRenamed?: FindRenamed
 }
 
 export function createConversationFiles(dependencies: ConversationFileDependencies): ConversationFiles {
-  const { contents, artifacts, ownFiles, brought, folderFiles } = dependencies
+  const { contents, artifacts, ownFiles, brought, folderFiles, findRenamed } = dependencies
 
   function attachedFile({ messageId, attachment, at }: BroughtAttachment): FoundFile {
     const { contentRef, displayName: name } = attachment
@@ -88,17 +90,27 @@ export function createConversationFiles(dependencies: ConversationFileDependenci
     return { ...file, workspaceId: workspace, source: { case: 'nativeCreation', value }, associatedAt: write.at }
   }
 
-  /** What a page is shown with is named by the call that has written the page. */
-  async function besidePage(
-    conversation: ConversationRow,
-    writes: readonly FileWrite[],
-    wanted = '',
-  ): Promise<FileWrite | undefined> {
+  /** Under the name that it has now. Nothing if it is gone. */
+  async function presentFile(conversation: ConversationRow, write: FileWrite): Promise<PresentFile | undefined> {
+    const { workspace } = conversation
+    const file = await writtenFile(conversation, write).catch(unlessRefused)
+    if (file) return { write, path: write.path, file }
+    if (workspace === null || path.isAbsolute(write.path)) return undefined
+    const renamed = await findRenamed?.(workspace, write.path)
+    if (renamed === undefined) return undefined
+    const found = await writtenFile(conversation, { ...write, path: renamed }).catch(unlessRefused)
+    return found && { write, path: renamed, file: found }
+  }
+
+  /** By another path than the call has told: of a renamed file, or of what a page is shown with that it has written. */
+  async function findByCall(conversation: ConversationRow, writes: readonly FileWrite[], wanted = '') {
     for (const write of writes) {
-      const page = await writtenFile(conversation, write).catch(unlessRefused)
-      if ([...(page?.site?.files.values() ?? [])].includes(wanted)) return { ...write, path: wanted }
+      const present = await presentFile(conversation, write)
+      if (present?.path === wanted) return present.file
+      const beside = [...(present?.file.site?.files.values() ?? [])]
+      if (beside.includes(wanted)) return writtenFile(conversation, { ...write, path: wanted })
     }
-    return undefined
+    throw notFound()
   }
 
   return {
@@ -107,16 +119,16 @@ export function createConversationFiles(dependencies: ConversationFileDependenci
       const made = artifacts.ofConversation(conversation.id)
       // A published presentation goes its own way. Any other is a copy, which counts when the file is gone.
       const decks = new Set(made.filter(({ kind }) => kind === ArtifactKind.PRESENTATION).map((deck) => deck.path))
-      const written = new Map<string | null, FoundFile>()
-      await Promise.all(
-        [...new Map(writes.map((write) => [write.path, write])).values()].map(async (write) => {
-          const file = decks.has(write.path) ? undefined : await writtenFile(conversation, write).catch(unlessRefused)
-          if (file) written.set(write.path, file)
-        }),
-      )
+      const latest = new Map(writes.filter((write) => !decks.has(write.path)).map((write) => [write.path, write]))
+      const present = await Promise.all([...latest.values()].map((write) => presentFile(conversation, write)))
+      const found = present.filter((one) => one !== undefined)
+      const told = new Set<string | null>(found.map(({ write }) => write.path))
+      // Written before and after it was renamed, a file is still one: the newest call brings it.
+      found.sort((one, other) => one.write.at - other.write.at)
+      const written = new Map(found.map(({ path, file }) => [path, file]))
       const files = [
         ...attachments.map(attachedFile),
-        ...made.filter((artifact) => !written.has(artifact.path)).map((artifact) => madeFile(artifact)),
+        ...made.filter((artifact) => !told.has(artifact.path)).map((artifact) => madeFile(artifact)),
         ...written.values(),
       ]
       return files.sort((one, other) => other.associatedAt! - one.associatedAt!)
@@ -154,15 +166,21 @@ export function createConversationFiles(dependencies: ConversationFileDependenci
           const { invocationId, path: wanted } = source.value
           const { writes } = await brought.read(id)
           const ofCall = writes.filter((write) => write.invocationId === invocationId?.value)
-          const found =
-            ofCall.find((write) => write.path === wanted) ?? (await besidePage(conversation, ofCall, wanted))
-          return found ? writtenFile(conversation, found) : missing()
+          const told = ofCall.find((write) => write.path === wanted)
+          return told ? writtenFile(conversation, told) : findByCall(conversation, ofCall, wanted)
         }
         default:
           return missing()
       }
     },
   }
+}
+
+interface PresentFile {
+  write: FileWrite
+  /** Where it lies now. */
+  path: string
+  file: FoundFile
 }
 
 function unlessRefused(error: unknown): undefined {

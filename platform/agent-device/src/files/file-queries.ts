@@ -33,6 +33,7 @@ import { createFileViews } from './file-views.ts'
 import type { FolderFiles } from './folder-files.ts'
 import { FileRefusal, type FileSource, type FoundFile, notFound, type OpenedFile } from './found-file.ts'
 import type { OwnFiles } from './own-files.ts'
+import type { FindRenamed } from './renamed-files.ts'
 
 export interface FileQueryDependencies {
   ledger: Ledger
@@ -41,6 +42,8 @@ export interface FileQueryDependencies {
   artifacts: ArtifactStore
   ownFiles: OwnFiles
   folderFiles: FolderFiles
+  /** Without it, renamed files leave their conversations. */
+  findRenamed?: FindRenamed
   texts: KeptTexts
   slides: SlidePreviews
   /** Whether this is the user that the device works for, to whom the folders belong. */
@@ -52,9 +55,17 @@ const MAX_PAGE = 100
 
 /** The files that pages list and open, wherever they come from. */
 export function fileQueryHandlers(dependencies: FileQueryDependencies): DeviceHandlers {
-  const { ledger, reader, contents, artifacts, ownFiles, folderFiles, texts, slides, isUser } = dependencies
+  const { ledger, reader, contents, artifacts, ownFiles, folderFiles, findRenamed, texts, slides, isUser } =
+    dependencies
   const brought = createBroughtFilesReader(ledger, reader, contents)
-  const conversationFiles = createConversationFiles({ contents, artifacts, ownFiles, brought, folderFiles })
+  const conversationFiles = createConversationFiles({
+    contents,
+    artifacts,
+    ownFiles,
+    brought,
+    folderFiles,
+    findRenamed,
+  })
   const readView = createFileViews(texts, contents)
 
   /** Those who may see a conversation may see its folder, too. */

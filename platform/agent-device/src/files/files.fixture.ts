@@ -22,6 +22,8 @@ export interface TestFiles {
   folder: string
   workspace: FileQueryTarget
   chat: ReturnType<typeof userOf>
+  /** What the user has renamed, as the application tells it: present paths by former ones. */
+  renamed: Map<string, string>
   /** Creates files, with the folders that they need. */
   write(files: Record<string, string | Uint8Array>): Promise<void>
   /** The names in a list, page after page. */
@@ -43,7 +45,10 @@ export async function openTestFiles(options: { hasFolder?: boolean; now?: () => 
   const folderFiles = createFolderFiles(workplaces)
   const decks = createDeckDrawer(DEVICE_PROGRAM, path.join(ownFolder, 'drawn-decks'))
   const slides = createSlidePreviews(decks, () => {})
-  const files = fileQueryHandlers({ ...device, folderFiles, texts: TEST_TEXTS, slides, isUser: () => true })
+  const renamed = new Map<string, string>()
+  const findRenamed = async (_workspaceId: string, formerPath: string) => renamed.get(formerPath)
+  const documents = { texts: TEST_TEXTS, slides }
+  const files = fileQueryHandlers({ ...device, folderFiles, findRenamed, ...documents, isUser: () => true })
   const port = createTestPort({ ...device.handlers, ...files })
   const chat = await startConversation(port, hasFolder ? { workspace_id: workspaceId } : {})
 
@@ -57,6 +62,7 @@ export async function openTestFiles(options: { hasFolder?: boolean; now?: () => 
     folder,
     workspace: { workspace_id: workspaceId },
     chat,
+    renamed,
     async write(contents) {
       for (const [name, content] of Object.entries(contents)) {
         const file = path.join(folder, name)

@@ -7,6 +7,8 @@ export interface Workplaces {
   /** Must come before any work, and again whenever the user adds folders. */
   update(bootstrap: Pick<DeviceBootstrap, 'workspaceRoots' | 'commandPath'>): void
   find(workspaceId: string | null): Promise<Workplace>
+  /** The folder as the application calls it, perhaps by a link. */
+  pathOf(workspaceId: string): string | undefined
 }
 
 export function createWorkplaces(ownFolder: string): Workplaces {
@@ -30,5 +32,6 @@ export function createWorkplaces(ownFolder: string): Workplaces {
         ownFolder: await realpath(ownFolder),
       }
     },
+    pathOf: (workspaceId) => folders.get(workspaceId),
   }
 }
