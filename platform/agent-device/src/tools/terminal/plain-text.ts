@@ -26,7 +26,8 @@ function spoken(sequence: string): string {
 
 /** A progress bar writes the same line again and again, and a shell the command that is being typed. */
 function withoutOverwritten(text: string): string {
-  let plain = text.replaceAll(/\r+\n/g, '\n').replaceAll(/[^\n]*\r/g, '')
+  // Looked for where a line begins only: a line may be very long.
+  let plain = text.replaceAll(/\r+\n/g, '\n').replaceAll(/(?<![^\n])[^\n]*\r/g, '')
   for (let before = ''; before !== plain;) {
     before = plain
     plain = plain.replaceAll(/[^\n\b][\b]/g, '')

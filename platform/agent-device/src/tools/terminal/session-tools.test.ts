@@ -14,6 +14,12 @@ test.each([
   expect(pieces.map((piece) => plain(Buffer.from(piece))).join('')).toBe(text)
 })
 
+// Took minutes when the time grew with the square of the length.
+test('a line of a megabyte is read at once', () => {
+  const line = 'x'.repeat(1024 ** 2)
+  expect(createPlainText()(Buffer.from(`Old\r${line}\n`)) === `${line}\n`).toBe(true)
+})
+
 test('characters that come in halves are whole', () => {
   const plain = createPlainText()
   const bytes = Buffer.from('你好')
