@@ -1,3 +1,4 @@
+import { findScrolledOut } from '@quillstead/types/scrolled-out'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
 import { translate } from '../../shell/text/translate.ts'
 import { DEFAULT_READ_BYTES, type TerminalSessionTarget } from './terminal-client.ts'
@@ -100,7 +101,12 @@ export function attachTerminal(options: AttachedTerminalOptions): AttachedTermin
   let reading: Promise<TerminalNews> | undefined
   const earlier = output.snapshot(conversationId, sessionId)
   let cursor = earlier.nextCursor
-  void emulator.write(concatTerminalChunks(earlier.chunks))
+  repaint(concatTerminalChunks(earlier.chunks))
+
+  function repaint(shown: Uint8Array): void {
+    const { start, end, colours } = findScrolledOut(shown)
+    for (const part of [shown.subarray(0, start), colours, shown.subarray(end)]) void emulator.write(part)
+  }
 
   async function read(): Promise<TerminalNews> {
     readSequence += 1

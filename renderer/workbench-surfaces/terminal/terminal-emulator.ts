@@ -1,3 +1,4 @@
+import { TERMINAL_SCROLLBACK } from '@quillstead/types/scrolled-out'
 import { FitAddon } from '@xterm/addon-fit'
 import { WebLinksAddon } from '@xterm/addon-web-links'
 import { Terminal } from '@xterm/xterm'
@@ -52,7 +53,7 @@ export function createTerminalEmulator(
     letterSpacing: 0.1,
     // Of the font's own height, not of its size.
     lineHeight: 1.2,
-    scrollback: 10_000,
+    scrollback: TERMINAL_SCROLLBACK,
     // Programs choose colours for black or white screens, which ours never are.
     minimumContrastRatio: 4.5,
     allowProposedApi: false,

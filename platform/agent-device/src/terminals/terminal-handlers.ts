@@ -63,7 +63,7 @@ export function terminalHandlers(sessions: TerminalSessions, workplaces: Workpla
     terminalRead({ conversationId, sessionId, afterCursor, maxBytes }) {
       const session = sessions.find(conversationId, sessionId)
       const { output, exitCode } = session.terminal
-      const part = output.after(Number(afterCursor), Math.max(Number(maxBytes), MAX_CHUNK))
+      const part = output.toDraw(Number(afterCursor), Math.max(Number(maxBytes), MAX_CHUNK))
       return {
         ...stateOf(session),
         chunks: part.chunks.map(({ cursor, data }) => ({ cursor: BigInt(cursor), data })),

@@ -1,3 +1,5 @@
+import { findScrolledOut } from '@quillstead/types/scrolled-out'
+
 /** What a terminal has printed, in numbered chunks: 1, 2, 3 … */
 export interface TerminalOutput {
   add(bytes: Uint8Array): void
@@ -6,6 +8,8 @@ export interface TerminalOutput {
    * the last: whoever reads anew after a day of typing would else get one for each letter.
    */
   after(cursor: number, maxBytes: number): OutputPart
+  /** The same for somebody who draws it: without lines that would have left their terminal by the end. */
+  toDraw(cursor: number, maxBytes: number): OutputPart
 }
 
 export interface OutputPart {
@@ -46,6 +50,16 @@ export function createTerminalOutput(): TerminalOutput {
     if (surplus > 0) chunks = chunks.slice(surplus)
   }
 
+  function keptAfter(cursor: number): OutputPart {
+    if (cursor <= lastCursor) closeChunk()
+    const firstCursor = lastCursor - chunks.length + 1
+    return {
+      chunks: chunks.slice(Math.max(0, cursor + 1 - firstCursor)),
+      nextCursor: lastCursor,
+      isBeginningGone: cursor + 1 < firstCursor,
+    }
+  }
+
   return {
     add(bytes) {
       for (let start = 0; start < bytes.length;) {
@@ -57,20 +71,30 @@ export function createTerminalOutput(): TerminalOutput {
       }
     },
 
-    after(cursor, maxBytes) {
-      if (cursor <= lastCursor) closeChunk()
-      const firstCursor = lastCursor - chunks.length + 1
-      const wanted = chunks.slice(Math.max(0, cursor + 1 - firstCursor))
-      let bytes = 0
-      const tooMany = wanted.findIndex(({ data }, index) => (bytes += data.length) > maxBytes && index > 0)
-      const part = tooMany === -1 ? wanted : wanted.slice(0, tooMany)
-      return {
-        chunks: joined(part),
-        nextCursor: part.at(-1)?.cursor ?? lastCursor,
-        isBeginningGone: cursor + 1 < firstCursor,
-      }
+    after: (cursor, maxBytes) => firstOf(keptAfter(cursor), maxBytes),
+    toDraw(cursor, maxBytes) {
+      const kept = keptAfter(cursor)
+      return firstOf({ ...kept, chunks: withoutScrolledOut(kept.chunks) }, maxBytes)
     },
   }
+}
+
+function firstOf({ chunks, ...all }: OutputPart, maxBytes: number): OutputPart {
+  let bytes = 0
+  const tooMany = chunks.findIndex(({ data }, index) => (bytes += data.length) > maxBytes && index > 0)
+  const part = tooMany === -1 ? chunks : chunks.slice(0, tooMany)
+  return { ...all, chunks: joined(part), nextCursor: part.at(-1)?.cursor ?? all.nextCursor }
+}
+
+function withoutScrolledOut(chunks: readonly OutputChunk[]): readonly OutputChunk[] {
+  const output = Buffer.concat(chunks.map(({ data }) => data))
+  const { start, end, colours } = findScrolledOut(output)
+  // They come with the first chunk, which is never divided.
+  if (end === 0 || start + colours.length > MAX_CHUNK) return chunks
+  let position = 0
+  const first = chunks.findIndex(({ data }) => (position += data.length) > end)
+  const data = Buffer.concat([output.subarray(0, start), colours, output.subarray(end, position)])
+  return [{ cursor: chunks[first]!.cursor, data }, ...chunks.slice(first + 1)]
 }
 
 function joined(chunks: readonly OutputChunk[]): OutputChunk[] {
