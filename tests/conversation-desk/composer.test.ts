@@ -28,9 +28,13 @@ async function expectAccessible() {
   expect(await accessibilityFaults(page, { except: ['region'] })).toEqual([])
 }
 
-test.each(['lang=en', 'lang=zh'])('every state of the composer is open to everybody: %s', async (query) => {
+test.each([
+  ['lang=en', 'This goal has changed in the meantime'],
+  ['lang=zh', '这个目标在此期间有了变化，请再试一次'],
+])('every state of the composer is open to everybody: %s', async (query, refusal) => {
   await open(`?still&${query}`)
-  await expect.poll(() => page.locator('.conversation-composer').count()).toBe(12)
+  await expect.poll(() => page.locator('.conversation-composer').count()).toBe(13)
+  await page.getByText(refusal).waitFor()
   await expectAccessible()
 })
 

@@ -26,7 +26,10 @@ export interface FailureOptions {
   details?: unknown
 }
 
-/** Refuses or fails a call. Users may see the message, so it is a sentence of our own and holds no secrets. */
+/**
+ * Refuses or fails a call. Users may see the message, so it is a sentence of our own and holds no secrets. Pages tell it
+ * in the user's language where it stands in the texts of `deviceFailures`: what can happen to people belongs there.
+ */
 export class DeviceFailure extends Error {
   override readonly name = 'DeviceFailure'
   readonly code: FailureCode

@@ -3,6 +3,7 @@ import { codeOf, messageOf } from '../../shell/diagnostics/thrown-values.ts'
 import { isWriting } from '../../shell/kit/text-field.ts'
 import { useAuthStore } from '../../shell/session/auth-store.ts'
 import { openExternalUrl } from '../../shell/support/external-link.ts'
+import { deviceFailureText } from '../../shell/text/device-failures.ts'
 import { translate } from '../../shell/text/translate.ts'
 import { resolveSurfaceWorkspace } from '../../workspace-files/surface-workspace.ts'
 import type { SurfaceInstance } from '../surfaces/surface-types.ts'
@@ -345,7 +346,7 @@ function terminalErrorText(reason: unknown): string {
   if (codeOf(reason) === 'WORKSPACE_UNAVAILABLE') {
     return translate('desktop.vnext.surface.terminal.workspaceUnavailable')
   }
-  return messageOf(reason) || String(reason)
+  return deviceFailureText(messageOf(reason)) || String(reason)
 }
 
 /** It fails again then, if it still does. */
