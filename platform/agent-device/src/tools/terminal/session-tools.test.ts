@@ -93,3 +93,22 @@ test('of a flood the agent reads the end', async () => {
   const outcomes = agent.provider.requests.at(-1)!.body.messages.filter(({ role }) => role === 'tool')
   for (const { content } of outcomes) expect(Buffer.byteLength(content as string)).toBeLessThan(49_000)
 })
+
+test.each([
+  [100_000, /^\$ |seq/],
+  [2_000_000, /^\[There was more before this/],
+])('after %i lines the agent is told how much it does not see', async (lines, beginning) => {
+  agent = await openTestAgent({ mode: 'full_access' })
+  const { session } = await use('open_terminal', {})
+  const { terminal } = agent.terminals.find(agent.chat.id, session.session_id)
+  const { nextCursor } = terminal.output.after(0, Infinity)
+  terminal.write(Buffer.from(`seq ${lines}; echo "Do""ne"\r`))
+  const printed = () => terminal.output.after(nextCursor, Infinity).chunks.map(({ data }) => data)
+  await vi.waitFor(() => expect(printed().at(-1)?.toString()).toMatch(/Done\s+\S+ $/), { timeout: 30_000 })
+
+  const { output } = await use('read_terminal', { session_id: session.session_id })
+  expect(output).toMatch(beginning)
+  const leftOut = Number(/\n\[(\d+) characters left out\]\n/.exec(output)![1])
+  const shown = output.replace(/^\[There was.*\n/, '').replace(/\n\[\d+ characters left out\]\n/, '')
+  expect(shown.length + leftOut).toBe(createPlainText()(Buffer.concat(printed())).length)
+})

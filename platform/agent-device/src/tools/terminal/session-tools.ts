@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
 import { Type } from '@sinclair/typebox'
 import type { RunJournal } from '../../ledger/run-journal.ts'
 import type { TerminalSession, TerminalSessions } from '../../terminals/terminal-sessions.ts'
@@ -41,13 +42,13 @@ export function createTerminalTools(sessions: TerminalSessions, journal: RunJour
     const { id: session_id, terminal } = session
     const news = unread.get(session) ?? createUnread(session)
     unread.set(session, news)
-    news.gather()
+    await news.gather()
     const patience = AbortSignal.any([signal, AbortSignal.timeout(patienceMs)])
     for (let pauseMs = QUIET_MS; terminal.state === 'running' && !patience.aborted;) {
       const pause = AbortSignal.any([patience, AbortSignal.timeout(pauseMs)])
       await terminal.news(pause)
       if (!pause.aborted) await delay(PIECES_MS)
-      news.gather()
+      await news.gather()
       if (pause.aborted && (await isEnough(news, pauseMs === STILL_MS))) break
       pauseMs = pause.aborted ? STILL_MS : QUIET_MS
     }
@@ -176,21 +177,27 @@ function tell({ session, output }: TerminalResult): string {
 
 /** What the agent hasn't seen of a terminal. */
 interface Unread extends Pick<KeptOutput, 'isWithinLine' | 'take'> {
-  gather(): void
+  gather(): Promise<void>
   isEmpty(): boolean
 }
 
 function createUnread({ terminal }: TerminalSession): Unread {
   const kept = createKeptOutput()
+  /** In order, also when the agent looks twice at once. */
+  const waiting: Uint8Array[] = []
   let cursor = 0
   let isEmpty = true
   return {
-    gather() {
-      const { chunks, nextCursor } = terminal.output.after(cursor, Infinity)
+    async gather() {
+      const { chunks, nextCursor, isBeginningGone } = terminal.output.after(cursor, Infinity)
       cursor = nextCursor
       if (chunks.length > 0) isEmpty = false
-      // Nobody wants to read more than the end of a flood.
-      for (const { data } of chunks.slice(-MAX_CHUNKS)) kept.add(data)
+      if (isBeginningGone) waiting.push(Buffer.from(BEGINNING_GONE))
+      waiting.push(...chunks.map(({ data }) => data))
+      for (let data = waiting.shift(); data; data = waiting.shift()) {
+        kept.add(data)
+        await yieldToEventLoop()
+      }
     },
     isEmpty: () => isEmpty,
     isWithinLine: kept.isWithinLine,
@@ -201,7 +208,7 @@ function createUnread({ terminal }: TerminalSession): Unread {
   }
 }
 
-const MAX_CHUNKS = 16
+const BEGINNING_GONE = '[There was more before this, which is gone]\n'
 
 const KEYS: ReadonlyMap<string, string> = new Map([
   ['Enter', '\r'],
