@@ -116,6 +116,20 @@ test('has what came at the same time in the order of the conversation', () => {
   expect(timelineEntries.map(({ id }) => id)).toEqual(['c', 'a', 'b'])
 })
 
+test('a helper that has ended is told by its last words', () => {
+  const said = (id: string, text: string, activity = 'a') =>
+    anItem(id, { text, activityId: ActivityId(activity), participantId: AGENT })
+  const items = [said('1', 'I begin'), said('2', 'Two files'), said('3', ' '), said('4', 'Other', 'b')]
+  const resultOf = (fields: object) => {
+    const activities = [anActivity('a', { kind: 'delegation', ...fields }), anActivity('b', { kind: 'delegation' })]
+    return projectActivityDetail(aConversation({ participants: [aParticipant()], activities, items }), 'a')!
+      .resultSummary
+  }
+  expect(resultOf({ status: 'running' })).toBe('')
+  expect(resultOf({ status: 'completed' })).toBe('Two files')
+  expect(resultOf({ status: 'completed', metadata: { result_summary: 'Done' } })).toBe('Done')
+})
+
 test('tells the progress by what has ended, unless the activity tells its own', () => {
   const runs = ['completed', 'failed', 'running'].map((status, index) =>
     aRun(`${index}`, { ...inActivity('a'), status: status as ConversationRun['status'] }),

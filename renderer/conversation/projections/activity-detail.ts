@@ -82,7 +82,9 @@ export function projectActivityDetail(snapshot: ConversationSnapshot, id: string
     failedRuns: runs.filter((run) => run.status === 'failed' || run.status === 'interrupted').length,
     pendingApprovals: countPendingApprovals(snapshot, scope),
     summary: metadataText(metadata, 'prompt_summary', 'promptSummary', 'objective', 'description'),
-    resultSummary: metadataText(metadata, 'result_summary', 'resultSummary', 'summary'),
+    resultSummary:
+      metadataText(metadata, 'result_summary', 'resultSummary', 'summary') ||
+      (kind === 'delegation' && status === 'completed' ? lastWordsIn(snapshot, activity.id) : ''),
     resultData: activityResultData(metadata),
     cancellable: CANCELLABLE.has(status),
     runs,
@@ -177,6 +179,17 @@ const listItems = oncePer(({ timeline, timelineOrder, runs }: ConversationSnapsh
   const places = timelineOrder.map((id, position) => placed(timeline.get(id)!, position))
   return Map.groupBy(places, ({ item }) => item.activityId ?? (item.runId && runs.get(item.runId)?.context.activityId))
 })
+
+/** A helper ends with what has come of its work. */
+function lastWordsIn(snapshot: ConversationSnapshot, id: ActivityId): string {
+  const said = listItems(snapshot)
+    .get(id)
+    ?.findLast(({ item: { kind, text, participantId } }) => {
+      const speaker = participantId && snapshot.participants.get(participantId)
+      return kind === 'message' && text.trim() !== '' && (!speaker || speaker.kind === 'agent')
+    })
+  return said?.item.text ?? ''
+}
 
 interface Placed<Item> {
   item: Item
