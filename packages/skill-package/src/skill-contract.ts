@@ -47,6 +47,8 @@ export interface RuntimeSkillItem {
   readonly mutable: boolean
   readonly requiredTools: readonly string[]
   readonly optionalTools: readonly string[]
+  /** Chosen by the user; empty for none. */
+  readonly category: string
 }
 
 export interface SkillResourceDescriptor {
@@ -121,6 +123,7 @@ export function validateRuntimeSkillItem(value: unknown): RuntimeSkillItem {
     mutable,
     requiredTools: toolReferences(item.requiredTools),
     optionalTools: toolReferences(item.optionalTools),
+    category: typeof item.category === 'string' ? item.category : '',
   })
 }
 

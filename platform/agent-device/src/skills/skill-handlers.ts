@@ -173,5 +173,6 @@ function itemOf(skill: Skill): SkillItem {
     mutable: !isBuiltIn,
     requiredTools: [],
     optionalTools: [],
+    category: skill.category ?? '',
   }
 }

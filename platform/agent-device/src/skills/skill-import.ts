@@ -21,7 +21,7 @@ import { requireSkill, type Skill, type SkillFlags, type SkillStore } from './sk
 /** Takes skills into the catalog and out of it, one after the other. */
 export interface SkillImport {
   importArchive(request: SkillImportArchiveRequest): Promise<Skill>
-  /** The same files again change the flags alone. What `conclude` writes stands or falls with the skill. */
+  /** The same files again change the flags and the category alone. What `conclude` writes stands or falls with the skill. */
   add<Result>(skill: AddedSkill, conclude: (skill: Skill, isNewVersion: boolean) => Result): Promise<Result>
   /** With all its versions. */
   remove(skillId: string, check: (skill: Skill) => void): Promise<Skill>
@@ -30,6 +30,8 @@ export interface SkillImport {
 export interface AddedSkill extends Pick<Skill, 'key' | 'origin' | 'trust'> {
   package: SkillPackage
   displayName?: string
+  /** Without any, a known skill keeps its own. */
+  category?: string
   /** Without any, a known skill keeps its own, and a new one is only there. */
   flags?: SkillFlags
 }
@@ -70,13 +72,14 @@ export function createSkillImport(store: Store, skills: SkillStore, folders: Ski
         trust: TRUSTS[origin] ?? Trust.COMMUNITY,
         package: skillPackage,
         displayName: request.displayName,
+        category: request.category,
         // Nobody switches on afterwards what comes from the catalogue.
         ...(request.source === Source.MARKETPLACE && { flags: { isInstalled: true, isEnabled: true } }),
       }
       return skillImport.add(added, (skill) => skill)
     },
 
-    add: ({ key, origin, trust, flags, displayName, package: skillPackage }, conclude) =>
+    add: ({ key, origin, trust, flags, displayName, category, package: skillPackage }, conclude) =>
       takeTurn(async () => {
         const found = skills.byKey(key)
         // Who takes in one of their own wants that in place of ours.
@@ -90,6 +93,7 @@ export function createSkillImport(store: Store, skills: SkillStore, folders: Ski
         const payloadSha256 = payloadDigest(resources)
         if (known?.payloadSha256 === payloadSha256) {
           return store.transaction(() => {
+            if (category) skills.setCategory(known, category)
             const present = requireSkill(skills, known.id)
             return conclude(flags ? skills.setFlags(present, flags) : present, false)
           })
@@ -97,7 +101,7 @@ export function createSkillImport(store: Store, skills: SkillStore, folders: Ski
         await folders.write(`${key}@${(known?.version ?? 0) + 1}`, skillPackage.files)
         return store.transaction(() => {
           const { instructions } = skillPackage
-          const words = wordsOf(skillPackage, key, displayName)
+          const words = { ...wordsOf(skillPackage, key, displayName), category: category || known?.category }
           const version = { key, origin, trust, flags, payloadSha256, instructions, resources, ...words }
           return conclude(skills.addVersion(version), true)
         })

@@ -26,6 +26,8 @@ export interface SkillWords {
   shortDescription: string
   /** The path of a picture in the package. */
   icon: string | null
+  /** Chosen by the user. */
+  category?: string
 }
 
 export function describeFiles(files: SkillFiles): KeptResource[] {

@@ -50,6 +50,7 @@ export interface SkillStore {
   instructionsOf(skillRef: string): string | null
   addVersion(version: NewSkillVersion): Skill
   setFlags(skill: Skill, flags: SkillFlags): Skill
+  setCategory(skill: Skill, category: string): void
   /** With all versions. Answers their references. */
   remove(skill: Skill): string[]
 }
@@ -139,6 +140,14 @@ export function createSkillStore({ store, now }: Ledger): SkillStore {
         skill.id,
       )
       return skills.find(skill.id)!
+    },
+
+    setCategory(skill, category) {
+      store.run(
+        "UPDATE skill_version SET words = json_set(words, '$.category', ?) WHERE id = ?",
+        category,
+        skill.versionId,
+      )
     },
 
     remove(skill) {

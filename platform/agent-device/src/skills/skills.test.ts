@@ -39,6 +39,22 @@ const listed = async (view?: SkillListView) => (await client.skillList({ view })
 const ownSkills = () => readdir(path.join(agent.workspace, '../state/skills')).catch(() => [])
 const lastRequest = () => JSON.stringify(agent.provider.requests.at(-1)!.body)
 
+test('a skill keeps the category that the user has chosen, until they choose another', async () => {
+  const source = SkillImportSource.LOCAL
+  const files = { 'SKILL.md': SKILL_MD }
+  const categories = []
+  for (const [text, category] of [['', 'Office'], ['Twice.'], ['Twice.', 'Travel'], ['Twice.']] as const) {
+    const skill = await importSkill({ ...files, 'more.md': text }, { source, category })
+    categories.push([skill.version, validateRuntimeSkillItem(skill).category])
+  }
+  expect(categories).toEqual([
+    [1n, 'Office'],
+    [2n, 'Office'],
+    [2n, 'Travel'],
+    [2n, 'Travel'],
+  ])
+})
+
 test('an imported skill passes every check of a page, and a new archive is its next version', async () => {
   const files = { 'SKILL.md': SKILL_MD, 'scripts/sum.py': 'print(1)', 'references/rates.json': '{}' }
   const first = await importSkill(files, { source: SkillImportSource.LOCAL })

@@ -32,7 +32,7 @@ export function toRuntimeLibrarySkill(runtimeItem: unknown): RuntimeLibrarySkill
     description: item.description,
     source: SOURCES[origin],
     sourceType: origin === 'builtin' || origin === 'local' ? origin : 'external',
-    category: CATEGORIES[origin] ?? '已安装技能',
+    category: item.category || (CATEGORIES[origin] ?? '已安装技能'),
     tags: [...item.requiredTools],
     trust: TRUST_WORDS[item.trust],
     identifier: skillId,

@@ -42,6 +42,7 @@ export interface SkillArchiveImport {
   /** Becomes its name for the agent. */
   suggestedName?: string
   displayName?: string
+  category?: string
   expectedArchiveSha256?: string
 }
 
@@ -145,6 +146,7 @@ export function createRuntimeSkillCatalog({ invoke, runtime, changes }: SkillCom
       await ready('import')
       const suggestedName = wishes.suggestedName?.trim()
       const shownName = wishes.displayName?.trim()
+      const category = wishes.category?.trim()
       const sha256 = wishes.expectedArchiveSha256?.trim().toLowerCase()
       const request = {
         archivePath: path,
@@ -153,6 +155,7 @@ export function createRuntimeSkillCatalog({ invoke, runtime, changes }: SkillCom
         publisherRef,
         ...(suggestedName && { suggestedName }),
         ...(shownName && { displayName: shownName }),
+        ...(category && { category }),
         ...(sha256 && { expectedArchiveSha256: sha256 }),
       }
       const reply = await invoke('agent_runtime_skill_import_archive', { request })

@@ -11,7 +11,7 @@ export interface RuntimeSkillLibrary {
   install(skill: SkillMarketItem): Promise<RuntimeLibrarySkill>
   /** Keeps it on this device. */
   uninstall(skill: SkillMarketItem): Promise<RuntimeLibrarySkill>
-  importArchive(archive: { archivePath: string; displayName?: string }): Promise<ImportedSkill>
+  importArchive(archive: { archivePath: string; category?: string; displayName?: string }): Promise<ImportedSkill>
   deleteLocal(skill: SkillMarketItem): Promise<RuntimeLibrarySkill>
 }
 
@@ -42,8 +42,7 @@ export function createRuntimeSkillLibrary(catalog: RuntimeSkillCatalog): Runtime
     reload: async () => ({ reloaded: true }),
     install: (skill) => setRuntimeSkillAvailability(skill, { installed: true, enabled: true }),
     uninstall: (skill) => setRuntimeSkillAvailability(skill, { installed: false, enabled: false }),
-    importArchive: ({ archivePath, displayName }) =>
-      catalog.importRuntimeSkillArchive({ archivePath, ...(displayName && { displayName }), source: 'local' }),
+    importArchive: (archive) => catalog.importRuntimeSkillArchive({ ...archive, source: 'local' }),
     deleteLocal: (skill) => setRuntimeSkillAvailability(skill, { installed: false, enabled: false, saved: false }),
   }
 }
