@@ -11,7 +11,7 @@ import { translateValue } from './translate.ts'
  */
 export function deviceFailureText(message: string): string {
   if (message === '' || interfaceLocale.value === DEFAULT_LOCALE) return message
-  if (!find.value) loadDeviceFailures().catch((error: unknown) => reportError(error))
+  askForSentences()
   const known = find.value?.(message)
   if (!known) return message
   const { path, values } = known
@@ -20,13 +20,14 @@ export function deviceFailureText(message: string): string {
   return translateValue('desktop.deviceFailures', path, told, message)
 }
 
-/** From then on the device's sentences are known. */
-export async function loadDeviceFailures(): Promise<void> {
-  loading ??= CATALOG_LOADERS[DEFAULT_LOCALE]().then(({ default: english }) => {
-    find.value = createSentenceFinder(english.desktop.deviceFailures)
-  })
-  await loading
-}
-
 const find = shallowRef<ReturnType<typeof createSentenceFinder>>()
-let loading: Promise<void> | undefined
+let isAsked = false
+
+/** Once: whatever is shown would ask again each time that it is drawn. */
+function askForSentences(): void {
+  if (isAsked) return
+  isAsked = true
+  CATALOG_LOADERS[DEFAULT_LOCALE]()
+    .then(({ default: english }) => (find.value = createSentenceFinder(english.desktop.deviceFailures)))
+    .catch((error: unknown) => reportError(error))
+}

@@ -8,6 +8,7 @@ import {
 } from '../../features/plugins/index.ts'
 import { isAbortError } from '../../shell/diagnostics/ui-error.ts'
 import { clientFeedback } from '../../shell/feedback/client-feedback.ts'
+import { deviceFailureText } from '../../shell/text/device-failures.ts'
 import { translate } from '../../shell/text/translate.ts'
 import { buildSkillPackageFileTree, createSkillPackageRepository, previewArtifactOf } from './skill-package-files.ts'
 
@@ -133,7 +134,7 @@ export function useSkillPackage({ previewId, revision, selectedPath, select, cli
     artifact,
     repository,
     isLoading,
-    failure,
+    failure: computed(() => deviceFailureText(failure.value)),
     busy,
     savedSkill,
     canTakeOver,
