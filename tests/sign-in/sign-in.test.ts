@@ -223,6 +223,23 @@ test('registration and reset say what is missing, and do their work', async () =
   await page.getByRole('heading', { name: 'Reset your password' }).waitFor()
 })
 
+test('the address goes along from form to form, and back', async () => {
+  await open('/auth')
+  const address = page.getByRole('textbox', { name: 'Email' })
+  const press = (name: string) => page.getByRole('button', { name }).click()
+  await address.fill('fay@mail.test')
+  await press('Send sign-in code')
+  await page.getByText('Enter the verification code for fay@mail.test.').waitFor()
+  await page.reload()
+  for (const way of ['Back to sign-in', 'Create an account', 'Sign in', 'Use a password', 'Forgot password?']) {
+    await press(way)
+    await expect.poll(() => address.inputValue(), { message: way }).toBe('fay@mail.test')
+  }
+  await address.fill('gus@mail.test')
+  await press('Back to sign-in')
+  await expect.poll(() => address.inputValue()).toBe('gus@mail.test')
+})
+
 test('a wrong code moves nothing, is forgiven at the next key, and after several the user gets a new one', async () => {
   await open('/auth')
   await expect.poll(focusedLabel).toBe('Email')
