@@ -1,7 +1,9 @@
+import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { setInterfaceLocale } from '../text/i18n.ts'
 import { clientFeedback, type ClientFeedbackAdapter } from './client-feedback.ts'
+import FallbackFeedback from './FallbackFeedback.vue'
 import { createFeedbackHost } from './feedback-host.ts'
 
 const adapter = {
@@ -101,4 +103,13 @@ test('questions are drawn in the user’s language, also before the page has a h
   expect(buttons.map((button) => button.textContent?.trim())).toEqual(['取消', '确认'])
   document.querySelector('[role=dialog] form')?.dispatchEvent(new Event('submit'))
   expect(await answer).toBe(true)
+})
+
+test('what the device says of a failure is told in the user’s language', async () => {
+  const host = createFeedbackHost()
+  clientFeedback.setAdapter(host)
+  const page = mount(FallbackFeedback, { props: { host, topOffset: 0 }, global: { stubs: { teleport: true } } })
+  clientFeedback.error(new Error('The folder of this conversation is gone'))
+  await vi.waitFor(() => expect(page.text()).toBe('这个对话的文件夹已经不在了'))
+  page.unmount()
 })
