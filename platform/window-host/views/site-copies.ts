@@ -1,12 +1,13 @@
 import type { DevtoolsSession } from '../devtools/session.ts'
+import type { ViewInput } from '../in-page/wire.ts'
 
 export interface SiteCopies {
   /** For the tab, and for each of its frames that has a session of its own. */
   watch(part: DevtoolsSession): Promise<unknown>
   /** After somebody has switched off the `Runtime` domain there. */
   watchOn(part: DevtoolsSession): Promise<unknown>
-  /** The user has done something in the tab. */
-  used(): void
+  /** The user has done this in the tab. */
+  used(input: ViewInput): void
 }
 
 /**
@@ -21,7 +22,9 @@ export function watchSiteCopies(
   const watchOn = (part: DevtoolsSession) => part.send('Runtime.addBinding', { name: COPIED })
 
   return {
-    used: () => void (usedAt = performance.now()),
+    used(input) {
+      if (!isPassing(input)) usedAt = performance.now()
+    },
     watchOn,
     watch(part) {
       part.on('Runtime.bindingCalled', ({ name, payload }) => {
@@ -33,6 +36,11 @@ export function watchSiteCopies(
       return watchOn(part)
     },
   }
+}
+
+/** Whoever only moves over a site or scrolls it lets it do nothing for them. */
+function isPassing(input: ViewInput): boolean {
+  return input.kind === 'wheel' || (input.kind === 'mouse' && input.type === 'mouseMoved')
 }
 
 /** As long as the engine lets a site act for the user. */

@@ -97,7 +97,7 @@ export function createWebView(
       const off = target.watchViews((surfaceId, done) => {
         if (surfaceId !== id) return
         lastPage = page
-        copies.used()
+        copies.used(done)
         if (done.kind === 'dialog') dialogs.answer(done)
         else input(done)
       })
