@@ -27,11 +27,14 @@ it('never writes over a file, even when many of one name end together', async ()
 
 it('shortens a name that no file system takes', async () => {
   const folder = await temporaryFolder()
-  for (const shortened of [`${'通'.repeat(83)}.pdf`, `${'通'.repeat(82)} (1).pdf`]) {
+  const names = [
+    [`${'通'.repeat(100)}.pdf`, `${'通'.repeat(83)}.pdf`],
+    [`${'通'.repeat(100)}.pdf`, `${'通'.repeat(82)} (1).pdf`],
+    [`Dr. ${'通'.repeat(100)}`, `Dr. ${'通'.repeat(83)}`],
+  ] as const
+  for (const [name, shortened] of names) {
     await writeFile(join(folder, 'source'), '')
-    expect(await moveToFreeName(join(folder, 'source'), folder, `${'通'.repeat(100)}.pdf`)).toBe(
-      join(folder, shortened),
-    )
+    expect(await moveToFreeName(join(folder, 'source'), folder, name)).toBe(join(folder, shortened))
   }
 })
 

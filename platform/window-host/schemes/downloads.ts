@@ -5,6 +5,8 @@ import { complainUnlessGone } from '../devtools/unawaited.ts'
 import type { DevtoolsSession } from '../devtools/session.ts'
 
 const MAX_NAME_BYTES = 255
+/** Longer ones are no endings. */
+const MAX_ENDING = 32
 
 /**
  * Saves what pages download. The engine by itself would write over a file of the same name, so it uses a name of its
@@ -40,9 +42,12 @@ export function saveDownloads(engine: DevtoolsSession, folder: string, log: Pick
 export async function moveToFreeName(source: string, folder: string, fileName: string): Promise<string> {
   // The start of the application does without this module.
   const { firstBytes } = await import('@quillstead/desktop-host-storage/durable-files')
-  const { name, ext } = parse(fileName)
+  const { ext } = parse(fileName)
+  // After "Dr. " there may be a whole title.
+  const ending = ext.length > MAX_ENDING ? '' : ext
+  const name = fileName.slice(0, fileName.length - ending.length)
   for (let count = 0; ; count += 1) {
-    const end = (count ? ` (${count})` : '') + ext
+    const end = (count ? ` (${count})` : '') + ending
     const target = join(folder, firstBytes(name, MAX_NAME_BYTES - Buffer.byteLength(end)) + end)
     if (await putWhereFree(source, target)) {
       await rm(source)
