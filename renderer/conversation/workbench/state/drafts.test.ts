@@ -99,6 +99,17 @@ test('a message that was sent in one window is no draft in another one, unless t
   expect(other.shown()).toEqual(['Hello you', 'a ready'])
 })
 
+test('words that somebody has just begun in one window stay, though another one sends a message with the same', async () => {
+  const sending = openScreen()
+  sending.draft.value = 'The roof leaks'
+  const [copy, begun] = [openScreen(), openScreen()]
+  sending.draft.value = 'The roof leaks, and so does the tap'
+  begun.draft.value = 'The'
+  sending.removeSent('new', { text: sending.draft.value, attachments: [] })
+  await vi.waitFor(() => expect(copy.shown()).toEqual(['']))
+  expect(begun.shown()).toEqual(['The'])
+})
+
 test('forgets drafts that are broken, old or empty', () => {
   const draft = { text: 'Hi', attachments: [readyFile('a'), { id: 'b' }], updatedAt: 0 }
   const items: [string, number][] = [

@@ -29,6 +29,8 @@ interface SentDraft {
   key: string
   text: string
   fileIds: string[]
+  /** Since when it was on the screen. What was written elsewhere before may have gone into it. */
+  shownAt: number
 }
 
 /** From there on storing a draft takes longer than a key press may. */
@@ -44,6 +46,9 @@ export function useConversationWorkbenchDraftState(inputs: DraftStateInputs) {
   const presentationTemplate = shallowRef<PresentationTemplateRef>()
   /** Whose draft the screen shows. */
   let currentKey: string | undefined
+  let shownAt = 0
+  /** When the user last changed it here. */
+  let writtenAt = 0
   /** The new conversation that the draft goes to, and from where. */
   let carried: { fromKey?: string; toKey: string; template?: PresentationTemplateRef } | undefined
   let storeTimer: ReturnType<typeof setTimeout> | undefined
@@ -54,6 +59,7 @@ export function useConversationWorkbenchDraftState(inputs: DraftStateInputs) {
     get: () => text.value,
     set(value) {
       text.value = value
+      writtenAt = Date.now()
       persist()
     },
   })
@@ -61,6 +67,7 @@ export function useConversationWorkbenchDraftState(inputs: DraftStateInputs) {
     get: () => files.value,
     set(value) {
       files.value = value
+      writtenAt = Date.now()
       persist()
     },
   })
@@ -75,7 +82,9 @@ export function useConversationWorkbenchDraftState(inputs: DraftStateInputs) {
   const sentDrafts = new BroadcastChannel('quillstead.sent-drafts')
   sentDrafts.onmessage = ({ data }: MessageEvent<SentDraft>) => {
     const isSaid = data.text.includes(text.value) && files.value.every(({ id }) => data.fileIds.includes(id))
-    if (!isWrittenHere(data.key) || !isSaid) return
+    // Else these may be the first letters of something new.
+    const isCopy = data.text === text.value || writtenAt < data.shownAt
+    if (!isWrittenHere(data.key) || !isSaid || !isCopy) return
     show(NOTHING)
     persist()
   }
@@ -93,6 +102,8 @@ export function useConversationWorkbenchDraftState(inputs: DraftStateInputs) {
     const key = keyOf(scope)
     const stored = store.load(key)
     currentKey = key
+    shownAt = Date.now()
+    writtenAt = 0
     presentationTemplate.value = carried?.toKey === key ? carried.template : undefined
     if (carried?.toKey === key) carried = undefined
     show(stored ?? NOTHING)
@@ -178,7 +189,7 @@ export function useConversationWorkbenchDraftState(inputs: DraftStateInputs) {
   function removeSent(scope: string, sent: Draft): void {
     const fileIds = sent.attachments.map(({ id }) => id)
     const sentIds = new Set(fileIds)
-    const news: SentDraft = { key: keyOf(scope), text: sent.text, fileIds }
+    const news: SentDraft = { key: keyOf(scope), text: sent.text, fileIds, shownAt }
     if (!isLeft) sentDrafts.postMessage(news)
     change(scope, (present) => ({
       text: present.text.startsWith(sent.text) ? present.text.slice(sent.text.length) : present.text,
