@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import type { DevtoolsSession } from '../devtools/session.ts'
 import type { ViewInput } from '../in-page/wire.ts'
@@ -5,26 +6,48 @@ import { watchSiteCopies } from './site-copies.ts'
 
 const POINTER = { x: 9, y: 9, modifiers: 0 }
 const MOUSE = { ...POINTER, kind: 'mouse', button: 0, buttons: 0, clicks: 0 } as const
+const PRESS: ViewInput = { ...MOUSE, type: 'mousePressed' }
 
-test('a site fills the clipboard after a press, not because the pointer passes over it', async () => {
+/** A site that copies whatever it likes. */
+async function openSite(writeClipboardText: (text: string) => Promise<void>) {
   let name = ''
   const listeners = new Map<string, (event: { name: string; payload: string }) => void>()
   const session = {
     on: (event: string, listener: () => void) => listeners.set(event, listener),
     send: async (_method: string, binding: { name: string }) => void (name = binding.name),
   } as unknown as DevtoolsSession
-  const write = vi.fn(async () => {})
-  const copies = watchSiteCopies(write, () => {})
+  const copies = watchSiteCopies(writeClipboardText, () => {})
   await copies.watch(session)
+  return { used: copies.used, copy: (payload: string) => listeners.get('Runtime.bindingCalled')!({ name, payload }) }
+}
 
+test('a site fills the clipboard after a press, not because the pointer passes over it', async () => {
+  const written: string[] = []
+  const site = await openSite(async (text) => void written.push(text))
   const doings: ViewInput[] = [
     { ...MOUSE, type: 'mouseMoved' },
     { ...POINTER, kind: 'wheel', deltaX: 0, deltaY: 90 },
-    { ...MOUSE, type: 'mousePressed' },
+    PRESS,
   ]
-  for (const input of doings) {
-    copies.used(input)
-    listeners.get('Runtime.bindingCalled')!({ name, payload: `After ${input.kind}` })
+  for (const [index, input] of doings.entries()) {
+    site.used(input)
+    site.copy(`${index}`)
   }
-  expect(write.mock.calls).toEqual([['After mouse']])
+  await vi.waitFor(() => expect(written).toEqual(['2']))
+})
+
+test('what was copied last stays on the clipboard, though the one before took longer', async () => {
+  const slow = Promise.withResolvers<void>()
+  let clipboard = ''
+  const site = await openSite(async (text) => {
+    if (text === 'first') await slow.promise
+    clipboard = text
+  })
+  site.used(PRESS)
+  site.copy('first')
+  site.copy('last')
+  await nextTurn()
+  slow.resolve()
+  await nextTurn()
+  expect(clipboard).toBe('last')
 })

@@ -19,6 +19,8 @@ export function watchSiteCopies(
   complain: (error: unknown) => void,
 ): SiteCopies {
   let usedAt = -Infinity
+  /** One after the other: the clipboard keeps what comes last. */
+  let written = Promise.resolve()
   const watchOn = (part: DevtoolsSession) => part.send('Runtime.addBinding', { name: COPIED })
 
   return {
@@ -29,7 +31,7 @@ export function watchSiteCopies(
     watch(part) {
       part.on('Runtime.bindingCalled', ({ name, payload }) => {
         if (name !== COPIED || !payload || performance.now() - usedAt > USE_LASTS_MS) return
-        writeClipboardText(payload).catch(complain)
+        written = written.then(() => writeClipboardText(payload)).catch(complain)
       })
       // The next page may have another process, which knows nothing of it.
       part.on('Page.frameNavigated', () => void watchOn(part).catch(complain))
