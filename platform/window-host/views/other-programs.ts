@@ -8,9 +8,19 @@ import { delimiter, join } from 'node:path'
  * There is no switch for it. But the engine calls no program where it takes itself for that program, and on Linux it
  * asks `xdg-settings` about that. Letters it hands over without a question.
  */
-export async function environmentWithoutQuestions(folder: string, env: NodeJS.ProcessEnv): Promise<NodeJS.ProcessEnv> {
-  await mkdir(folder, { recursive: true, mode: 0o700 })
-  await writeFile(join(folder, 'xdg-settings'), ANSWERS, { mode: 0o700 })
+export async function environmentWithoutQuestions(
+  folder: string,
+  env: NodeJS.ProcessEnv,
+  complain: (error: unknown) => void,
+): Promise<NodeJS.ProcessEnv> {
+  try {
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    await writeFile(join(folder, 'xdg-settings'), ANSWERS, { mode: 0o700 })
+  } catch (error) {
+    // The disk may be full, and few sites call other programs.
+    complain(error)
+    return env
+  }
   return { ...env, PATH: [folder, env.PATH].join(delimiter) }
 }
 

@@ -50,7 +50,7 @@ export async function startViewEngine(options: ViewEngineOptions): Promise<ViewE
   const { complain } = options
   const process = await startEngine({
     ...options,
-    env: await environmentWithoutQuestions(join(options.profilePath, 'programs'), options.env),
+    env: await environmentWithoutQuestions(join(options.profilePath, 'programs'), options.env, complain),
     headless: true,
     switches: new Map([
       ['force-device-scale-factor', String(options.scale)],
