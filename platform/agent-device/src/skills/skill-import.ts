@@ -15,7 +15,7 @@ import { DeviceFailure } from '../failure.ts'
 import type { Store } from '../storage/store.ts'
 import { loadSkillArchives } from './skill-archives.ts'
 import type { SkillFolders } from './skill-folders.ts'
-import { describeFiles, payloadDigest, skillKeyFrom, textIn, wordsOf } from './skill-resources.ts'
+import { describeFiles, nameDigest, payloadDigest, skillKeyFrom, textIn, wordsOf } from './skill-resources.ts'
 import { requireSkill, type Skill, type SkillFlags, type SkillStore } from './skill-store.ts'
 
 /** Takes skills into the catalog and out of it, one after the other. */
@@ -66,8 +66,9 @@ export function createSkillImport(store: Store, skills: SkillStore, folders: Ski
       const name = request.suggestedName || textIn(skillPackage.frontMatter.name) || fileName
       const isPlugin = request.sourceRef.startsWith(PLUGIN_REFERENCE)
       const origin = isPlugin ? Origin.PLUGIN : (ORIGINS[request.source] ?? Origin.LOCAL)
+      const key = skillKeyFrom(name)
       const added: AddedSkill = {
-        key: skillKeyFrom(name),
+        key: findFormerKey(name, key, wordsOf(skillPackage, key, request.displayName).title) ?? key,
         origin,
         trust: TRUSTS[origin] ?? Trust.COMMUNITY,
         package: skillPackage,
@@ -116,6 +117,13 @@ export function createSkillImport(store: Store, skills: SkillStore, folders: Ski
       }),
   }
   return skillImport
+
+  /** Keys once had nothing but the letters of a name. A skill that still has such a key goes on with it. */
+  function findFormerKey(name: string, key: string, title: string): string | undefined {
+    const digest = `-${nameDigest(name)}`
+    const former = key.endsWith(digest) && !skills.byKey(key) ? skills.byKey(key.slice(0, -digest.length)) : undefined
+    return former?.title === title ? former.key : undefined
+  }
 }
 
 /** Read from a path that the user has chosen. */

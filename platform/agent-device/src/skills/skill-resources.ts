@@ -87,9 +87,13 @@ export function skillKeyFrom(name: string): string {
     .replaceAll(/^[-_]+|[-_]+$/g, '')
     .slice(0, MAX_KEY - 'skill--01234567'.length)
   const isWhole = letters !== '' && !/(?![a-z0-9])[\p{L}\p{N}\p{S}#]/u.test(plain)
-  const digest = isWhole ? '' : createHash('sha256').update(name).digest('hex').slice(0, 8)
+  const digest = isWhole ? '' : nameDigest(name)
   const key = [letters, digest].filter(Boolean).join('-')
   return /^[a-z]/.test(letters) ? key : `skill-${key}`
+}
+
+export function nameDigest(name: string): string {
+  return createHash('sha256').update(name).digest('hex').slice(0, 8)
 }
 
 export function textIn(value: unknown): string {

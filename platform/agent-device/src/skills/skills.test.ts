@@ -55,6 +55,16 @@ test('a skill keeps the category that the user has chosen, until they choose ano
   ])
 })
 
+test('a skill whose key was made of its letters alone is the one that a newer archive replaces', async () => {
+  const files = { 'SKILL.md': SKILL_MD.replace('quotes', 'PDF 合并') }
+  const local = { source: SkillImportSource.LOCAL }
+  const { skillId } = await importSkill(files, { ...local, suggestedName: 'pdf' })
+  expect(await importSkill({ ...files, 'more.md': '' }, local)).toMatchObject({ skillId, skillRef: 'pdf@2' })
+  const other = { 'SKILL.md': SKILL_MD.replace('quotes', 'PDF 拆分') }
+  expect(await importSkill(other, local)).toMatchObject({ version: 1n })
+  expect(await listed()).toHaveLength(2)
+})
+
 test('an imported skill passes every check of a page, and a new archive is its next version', async () => {
   const files = { 'SKILL.md': SKILL_MD, 'scripts/sum.py': 'print(1)', 'references/rates.json': '{}' }
   const first = await importSkill(files, { source: SkillImportSource.LOCAL })
