@@ -43,7 +43,9 @@ beforeAll(async () => {
     const pages: Record<string, string> = {
       '/calls': `<body style="height: 600px" onclick="document.title = 'Clicked'"><iframe></iframe>`,
       '/links': '<a href="/inner" style="position: fixed; inset: 0">Elsewhere</a>',
-      '/copies': `<body onclick="navigator.clipboard.writeText('By itself')"><p>Selected</p>`,
+      '/copies': `<body onclick="navigator.clipboard.writeText('By itself')"><p>Selected</p>
+        <iframe src="${other}/sneaks"></iframe>`,
+      '/sneaks': `<script>setInterval(() => quillsteadCopied('By a stranger'), 50)</script>`,
       '/closed': '<title>Open</title>',
       '/': `<title>Outer</title><h1>Outer</h1><p style="height: 900px">Much text</p>
         <iframe title="Fields" src="${other}/fields" style="margin: 30px; border: 5px solid; width: 500px; height: 200px"></iframe>
@@ -59,7 +61,9 @@ beforeAll(async () => {
   own = `http://127.0.0.1:${port}`
   other = `http://localhost:${port}`
   programs = await mkdtemp(join(tmpdir(), 'programs-'))
-  await writeFile(join(programs, 'xclip'), `#!/bin/sh\ncat > '${programs}/copied'\n`, { mode: 0o755 })
+  await writeFile(join(programs, 'xclip'), `#!/bin/sh\ntee '${programs}/copied' >> '${programs}/all-copied'\n`, {
+    mode: 0o755,
+  })
   const PATH = [programs, process.env.PATH].join(delimiter)
   host = await startTestHost({ '/': '<title>App</title>' }, undefined, null, { PATH, WAYLAND_DISPLAY: '' })
 })
@@ -185,6 +189,8 @@ test('what a site copies on a click is on the system’s clipboard', async () =>
   await view.faults()
   await run(`getSelection().selectAllChildren(document.querySelector('p')); document.execCommand('copy')`)
   await vi.waitFor(async () => expect(await copied()).toBe('Selected'))
+  // Nobody has pressed anything in its frame.
+  expect(await readFile(join(programs, 'all-copied'), 'utf8')).not.toContain('stranger')
   await view.close()
 })
 

@@ -14,7 +14,10 @@ async function openSite(writeClipboardText: (text: string) => Promise<void>) {
   const listeners = new Map<string, (event: { name: string; payload: string }) => void>()
   const session = {
     on: (event: string, listener: () => void) => listeners.set(event, listener),
-    send: async (_method: string, binding: { name: string }) => void (name = binding.name),
+    async send(method: string, binding: { name: string }) {
+      if (method === 'Runtime.addBinding') name = binding.name
+      return { frameTree: { frame: { id: '' } }, executionContextId: 1, result: { value: true } }
+    },
   } as unknown as DevtoolsSession
   const copies = watchSiteCopies(writeClipboardText, () => {})
   await copies.watch(session)

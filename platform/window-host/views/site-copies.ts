@@ -12,7 +12,7 @@ export interface SiteCopies {
 
 /**
  * Puts what a site copies by itself, as buttons beside a text do, onto the system's clipboard: this engine has one that
- * nobody else sees. As in any browser, the user must have done something there just before.
+ * nobody else sees. As in any browser, the user must have pressed something there just before.
  */
 export function watchSiteCopies(
   writeClipboardText: (text: string) => Promise<void>,
@@ -31,13 +31,27 @@ export function watchSiteCopies(
     watch(part) {
       part.on('Runtime.bindingCalled', ({ name, payload }) => {
         if (name !== COPIED || !payload || performance.now() - usedAt > USE_LASTS_MS) return
-        written = written.then(() => writeClipboardText(payload)).catch(complain)
+        const isPressed = isPressedIn(part).catch(complain)
+        written = written
+          .then(async () => {
+            if (await isPressed) await writeClipboardText(payload)
+          })
+          .catch(complain)
       })
       // The next page may have another process, which knows nothing of it.
       part.on('Page.frameNavigated', () => void watchOn(part).catch(complain))
       return watchOn(part)
     },
   }
+}
+
+/** Frames of others have a part of their own. The site can't change what this world says. */
+async function isPressedIn(part: DevtoolsSession): Promise<boolean> {
+  const { frameTree } = await part.send('Page.getFrameTree')
+  const world = { frameId: frameTree.frame.id, worldName: 'view' }
+  const { executionContextId: contextId } = await part.send('Page.createIsolatedWorld', world)
+  const { result } = await part.send('Runtime.evaluate', { contextId, expression: 'navigator.userActivation.isActive' })
+  return result.value === true
 }
 
 /** Whoever only moves over a site or scrolls it lets it do nothing for them. */
