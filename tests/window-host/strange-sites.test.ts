@@ -43,8 +43,8 @@ beforeAll(async () => {
     const pages: Record<string, string> = {
       '/calls': `<body style="height: 600px" onclick="document.title = 'Clicked'"><iframe></iframe>`,
       '/links': '<a href="/inner" style="position: fixed; inset: 0">Elsewhere</a>',
-      '/copies': `<body onclick="navigator.clipboard.writeText('By itself')"><p>Selected</p>
-        <iframe src="${other}/sneaks"></iframe>`,
+      '/copies': `<body onclick="navigator.clipboard.writeText('By itself')">
+        <p oncopy="event.stopPropagation()">Selected</p><b>Bold</b><iframe src="${other}/sneaks"></iframe>`,
       '/sneaks': `<script>setInterval(() => quillsteadCopied('By a stranger'), 50)</script>`,
       '/closed': '<title>Open</title>',
       '/': `<title>Outer</title><h1>Outer</h1><p style="height: 900px">Much text</p>
@@ -189,6 +189,14 @@ test('what a site copies on a click is on the system’s clipboard', async () =>
   await view.faults()
   await run(`getSelection().selectAllChildren(document.querySelector('p')); document.execCommand('copy')`)
   await vi.waitFor(async () => expect(await copied()).toBe('Selected'))
+  await run(`
+    document.addEventListener('copy', (event) => {
+      event.preventDefault()
+      event.clipboardData.setData('text/plain', 'In its own words')
+    }, { once: true })
+    getSelection().selectAllChildren(document.querySelector('b'))
+    document.execCommand('copy')`)
+  await vi.waitFor(async () => expect(await copied()).toBe('In its own words'))
   // Nobody has pressed anything in its frame.
   expect(await readFile(join(programs, 'all-copied'), 'utf8')).not.toContain('stranger')
   await view.close()

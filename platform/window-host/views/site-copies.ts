@@ -68,13 +68,25 @@ const COPIED = 'quillsteadCopied'
 export const TELL_COPIES = `(() => {
   // The engine adds that name later than this script.
   const copied = (text) => globalThis.${COPIED}?.(text)
-  addEventListener('copy', (event) => {
+  const textOf = ({ defaultPrevented, clipboardData }) => {
+    if (defaultPrevented) return clipboardData.getData('text/plain')
     const { activeElement: field } = document
-    const selected = typeof field?.selectionStart === 'number'
+    return typeof field?.selectionStart === 'number'
       ? field.value.slice(field.selectionStart, field.selectionEnd)
       : String(getSelection())
-    if (event.isTrusted) copied(event.defaultPrevented ? event.clipboardData.getData('text/plain') : selected)
-  })
+  }
+  // Many copy buttons keep the event from everything around them. Whoever hears it last tells what has come of it.
+  addEventListener('copy', (event) => {
+    if (!event.isTrusted) return
+    let text = textOf(event)
+    const note = () => void (text = textOf(event))
+    const places = [event.target, globalThis]
+    for (const place of places) place.addEventListener('copy', note)
+    setTimeout(() => {
+      for (const place of places) place.removeEventListener('copy', note)
+      copied(text)
+    })
+  }, true)
   // Only where the connection is safe.
   const clipboard = globalThis.Clipboard?.prototype
   if (!clipboard) return
