@@ -84,6 +84,8 @@ test('what is made in a week stays within reach, whatever happens to its folder,
   await user.press('Stop sharing')
   await user.sees('This workspace is no longer shared.')
   await user.press('Close')
+  // The folder counts its own conversations again, in place of those of the project.
+  await user.sees('House\n2')
   await click(user, 'Compare the offers')
   await hears(user, 'The offer is ready.')
   await user.press('offer.md\nIn the files kept from the project')
