@@ -120,7 +120,11 @@ test('tells when a message outlasts the page, or never will', async () => {
   const { controller, application, store } = await openController()
   const steps: string[] = []
   const told = controller.whenStored.then(() => steps.push('told'))
-  store.save.mockImplementation(async () => void steps.push('stored'))
+  store.save.mockImplementation(async () => {
+    await controller.send(say())
+    await Promise.resolve()
+    steps.push('stored')
+  })
   application.execute.mockImplementation(async () => {
     await told
     throw new Error('Gone')

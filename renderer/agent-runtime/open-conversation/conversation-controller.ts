@@ -166,6 +166,8 @@ export class ConversationController {
 
   /** Nothing is said while the agent still works on what was said before. */
   async send(input: ConversationSendInput): Promise<void> {
+    // A second press tells nothing about the message that is on its way.
+    if (this.#operation === 'submitting') return
     try {
       await this.#send(input)
     } finally {
@@ -174,7 +176,6 @@ export class ConversationController {
   }
 
   async #send(input: ConversationSendInput): Promise<void> {
-    if (this.#operation === 'submitting') return
     if (this.#hasActiveRun) {
       throw new ConversationApplicationError(
         'command_conflict',
