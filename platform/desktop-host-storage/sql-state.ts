@@ -36,3 +36,11 @@ export interface StateDbAccess {
   withTransaction<Result>(body: (state: SqlState) => Promise<Result>): Promise<Result>
   stateDbFilePath(): string
 }
+
+/** For owners who don't know whose database it is. */
+export type CreateStateDbAccess = (options: {
+  stateDbPath: () => string
+  initializeKey: string
+  ownedTables: readonly string[]
+  initialize(state: SqlState): Promise<void>
+}) => StateDbAccess

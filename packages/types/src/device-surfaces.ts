@@ -174,16 +174,18 @@ export interface BrowserObservation {
   screenshotPath?: string
 }
 
-export type BrowserAction =
-  | 'navigate'
-  | 'back'
-  | 'forward'
-  | 'click'
-  | 'type'
-  | 'press'
-  | 'select'
-  | 'upload'
-  | 'scroll'
+export const BROWSER_ACTIONS = [
+  'navigate',
+  'back',
+  'forward',
+  'click',
+  'type',
+  'press',
+  'select',
+  'upload',
+  'scroll',
+] as const
+export type BrowserAction = (typeof BROWSER_ACTIONS)[number]
 
 export interface BrowserActionRequest {
   browserSessionId: string

@@ -1,9 +1,9 @@
-import type {
-  BrowserAction,
-  BrowserActionRequest,
-  BrowserNavigationRequest,
-  BrowserObserveRequest,
-  BrowserSessionRequest,
+import {
+  BROWSER_ACTIONS,
+  type BrowserActionRequest,
+  type BrowserNavigationRequest,
+  type BrowserObserveRequest,
+  type BrowserSessionRequest,
 } from '@quillstead/types/device-surfaces'
 import { membersOrNone, type Untested } from '@quillstead/types/json-object'
 import { DeviceHostError } from '../errors.ts'
@@ -15,17 +15,6 @@ export type ShownPanel = PanelRequest & { ownerRunId?: string }
 
 const MAX_ID = 512
 const MAX_URL = 64 * 1024
-const ACTIONS: readonly BrowserAction[] = [
-  'navigate',
-  'back',
-  'forward',
-  'click',
-  'type',
-  'press',
-  'select',
-  'upload',
-  'scroll',
-]
 
 export function readSessionRequest(request: Untested<BrowserSessionRequest>): BrowserSessionRequest {
   return {
@@ -65,7 +54,7 @@ export function readObserveRequest(request: Untested<BrowserObserveRequest>): Br
 }
 
 export function readActionRequest(request: Untested<BrowserActionRequest>): BrowserActionRequest {
-  const action = ACTIONS.find((known) => known === request.action)
+  const action = BROWSER_ACTIONS.find((known) => known === request.action)
   if (!action) throw invalid('action')
   const { x, y } = membersOrNone(request.point)
   return {

@@ -1,4 +1,4 @@
-import type { SqlState, StateDbAccess } from '@quillstead/desktop-host-storage/sql-state'
+import type { CreateStateDbAccess } from '@quillstead/desktop-host-storage/sql-state'
 
 /** What is kept of a browser session: enough to open its tabs again. */
 export interface StoredBrowserSession {
@@ -20,12 +20,7 @@ export interface StoredBrowserTab {
 
 export interface BrowserSessionStoreOptions {
   stateDbPath: () => string
-  createStateDbAccess: (options: {
-    stateDbPath: () => string
-    initializeKey: string
-    ownedTables: readonly string[]
-    initialize(state: SqlState): Promise<void>
-  }) => StateDbAccess
+  createStateDbAccess: CreateStateDbAccess
 }
 
 export interface BrowserSessionStore {

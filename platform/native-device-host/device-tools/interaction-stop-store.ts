@@ -1,13 +1,8 @@
-import type { SqlState, StateDbAccess } from '@quillstead/desktop-host-storage/sql-state'
+import type { CreateStateDbAccess } from '@quillstead/desktop-host-storage/sql-state'
 
 export interface InteractionStopStoreOptions {
   stateDbPath: () => string
-  createStateDbAccess: (options: {
-    stateDbPath: () => string
-    initializeKey: string
-    ownedTables: readonly string[]
-    initialize(state: SqlState): Promise<void>
-  }) => StateDbAccess
+  createStateDbAccess: CreateStateDbAccess
 }
 
 /** Runs that the user has stopped while they used the browser or the computer. They never do so again. */

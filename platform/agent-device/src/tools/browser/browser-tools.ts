@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import {
-  type BrowserAction,
+  BROWSER_ACTIONS,
   type BrowserActionResult,
   type BrowserObservation,
   browserUseScopeId,
@@ -24,20 +24,8 @@ export interface BrowserToolsDependencies {
   followed: Pick<FollowedConversations, 'has'>
 }
 
-const ACTIONS = [
-  'navigate',
-  'back',
-  'forward',
-  'click',
-  'type',
-  'press',
-  'select',
-  'upload',
-  'scroll',
-] satisfies BrowserAction[]
-
 const Act = Type.Object({
-  action: Type.Union(ACTIONS.map((name) => Type.Literal(name))),
+  action: Type.Union(BROWSER_ACTIONS.map((name) => Type.Literal(name))),
   ref: Type.Optional(Type.String({ description: 'Of an element, such as e7' })),
   text: Type.Optional(Type.String({ description: 'To type or select' })),
   keys: Type.Optional(Type.String({ description: 'Such as Control+a' })),
