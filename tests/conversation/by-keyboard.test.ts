@@ -3,7 +3,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { keyboardOf, sendInput } from '../page/keyboard.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { hears, openChat, type Window } from './chat-window.ts'
+import { hears, isAsked, openChat, type Window } from './chat-window.ts'
 
 beforeAll(prepareBuild)
 
@@ -29,12 +29,13 @@ test('by keyboard and by ear people find a conversation, ask, answer and use a t
   await keyboard.tabTo('Task request')
   await keyboard.type('Paint the house')
   await keyboard.press('Enter')
-  await user.sees('Which colour?')
+  await isAsked(user, 'Which colour?')
   await keyboard.tabTo('Red')
   await keyboard.press('ArrowDown')
   await keyboard.choose('Confirm')
   await hears(user, 'Blue it is.')
-  await vi.waitFor(async () => expect(await spoken()).toMatch(/working.*asks.*working.*answered/s))
+  // An agent that goes on and ends at once is only heard to have answered.
+  await vi.waitFor(async () => expect(await spoken()).toMatch(/working.*asks.*answered/s))
 
   // Each message is one stop for its buttons, with arrows between them.
   for (const _message of ['answer', 'request']) await keyboard.tabTo('Copy', { back: true })
