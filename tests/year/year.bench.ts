@@ -67,7 +67,7 @@ export default async function (measure: Measure) {
     const application = await start(name)
     try {
       const page = await application.page()
-      const link = await page.getByRole('button', { name: 'View growth' }).elementHandle()
+      const link = await page.getByRole('link', { name: 'Growth', exact: true }).elementHandle()
       await rests(application.pid)
       return await page.evaluate(openGrowth, link!)
     } finally {
