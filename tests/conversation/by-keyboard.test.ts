@@ -1,4 +1,4 @@
-import { call } from '@quillstead/test-model-provider/turns'
+import { call, hold } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { keyboardOf, sendInput } from '../page/keyboard.ts'
@@ -25,7 +25,8 @@ test('by keyboard and by ear people find a conversation, ask, answer and use a t
   await hears(user, 'Good morning, Ann.')
 
   const options = [{ label: 'Red' }, { label: 'Blue' }]
-  model.play([call('interaction_request', { kind: 'single_select', title: 'Which colour?', options })], ['Blue it is.'])
+  const question = call('interaction_request', { kind: 'single_select', title: 'Which colour?', options })
+  model.play([question], ['Blue it ', hold(), 'is.'])
   await keyboard.tabTo('Task request')
   await keyboard.type('Paint the house')
   await keyboard.press('Enter')
@@ -33,9 +34,11 @@ test('by keyboard and by ear people find a conversation, ask, answer and use a t
   await keyboard.tabTo('Red')
   await keyboard.press('ArrowDown')
   await keyboard.choose('Confirm')
+  await hears(user, 'Blue it')
+  await vi.waitFor(async () => expect(await spoken()).toMatch(/working.*asks.*working/s))
+  model.release()
   await hears(user, 'Blue it is.')
-  // An agent that goes on and ends at once is only heard to have answered.
-  await vi.waitFor(async () => expect(await spoken()).toMatch(/working.*asks.*answered/s))
+  await vi.waitFor(async () => expect(await spoken()).toMatch(/working.*asks.*working.*answered/s))
 
   // Each message is one stop for its buttons, with arrows between them.
   for (const _message of ['answer', 'request']) await keyboard.tabTo('Copy', { back: true })
