@@ -116,10 +116,15 @@ it('a conversation grows as the agent answers, and is the same whenever the user
 
   // Whoever leaves at once has said it all the same.
   await keys.press('n', { control: true })
+  const asked = model.requests.length
+  model.play([hold(), 'Done.'])
   await say('One more thing')
   await click(user, 'Good morning')
-  await vi.waitFor(async () => expect(await unreadTitles(user)).toEqual(['One more thing']))
+  await vi.waitFor(() => expect(model.requests).toHaveLength(asked + 1))
+  // An answer that comes before they are gone is nothing new to them.
   await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(rows))
+  model.release()
+  await vi.waitFor(async () => expect(await unreadTitles(user)).toEqual(['One more thing']))
   await reload(user)
   await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(rows))
   await user.quit()
