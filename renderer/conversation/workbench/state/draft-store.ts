@@ -84,7 +84,7 @@ export function draftScopesOf(ownerId: string, beginning: string, storage: Stora
 }
 
 /** Spaces are text, too. */
-function isEmptyDraft({ text, attachments }: Draft): boolean {
+export function isEmptyDraft({ text, attachments }: Draft): boolean {
   return text === '' && attachments.length === 0
 }
 

@@ -110,6 +110,30 @@ test('words that somebody has just begun in one window stay, though another one 
   expect(begun.shown()).toEqual(['The'])
 })
 
+test('what another window has left in the same place outlives a message that is sent from there', async () => {
+  const [sending, other] = [openScreen(), openScreen()]
+  const sent = { text: 'A question', attachments: [] }
+  sending.draft.value = sent.text
+  other.draft.value = 'A long letter'
+  other.leave()
+  sending.removeSent('new', sent)
+  expect(openScreen().shown()).toEqual(['A long letter'])
+
+  // It comes back there only after the message has gone.
+  const late = openScreen()
+  late.draft.value = sent.text
+  late.removeSent('new', sent)
+  late.carryPresentationTemplate('roof')
+  const open = openScreen()
+  open.draft.value = 'Another letter'
+  late.place.value = 'roof'
+  for (const { drafts } of [open, late]) await drafts.journal.flush()
+  const reloaded = openScreen()
+  await createDraftJournal().read('any')
+  await nextTick()
+  expect(reloaded.shown()).toEqual(['Another letter'])
+})
+
 test('forgets drafts that are broken, old or empty', () => {
   const draft = { text: 'Hi', attachments: [readyFile('a'), { id: 'b' }], updatedAt: 0 }
   const items: [string, number][] = [

@@ -10,7 +10,7 @@ import { normalizePresentationTemplateRef } from '../../../shell/support/present
 import { translate } from '../../../shell/text/translate.ts'
 import { pendingFiles, revokePreview } from './attachment-preparation.ts'
 import { type Drafts, mergeAttachments } from './drafts.ts'
-import { type Draft, draftKeyOf, followClearedDrafts, type StoredDraft } from './draft-store.ts'
+import { type Draft, draftKeyOf, followClearedDrafts, isEmptyDraft, type StoredDraft } from './draft-store.ts'
 
 export interface DraftStateInputs {
   /** The conversation on the screen, or "new". */
@@ -115,7 +115,10 @@ export function useConversationWorkbenchDraftState(inputs: DraftStateInputs) {
     const shown = { text: text.value, files: files.value }
     const journaled = await journal.read(key)
     const isUntouched = key === currentKey && text.value === shown.text && files.value === shown.files
-    if (!isUntouched || !journaled || journaled.updatedAt < (stored?.updatedAt ?? 0)) return
+    if (!isUntouched || !journaled) return
+    const { updatedAt = 0 } = stored ?? {}
+    // One window may have emptied it in the very moment in which another put its own words there.
+    if (journaled.updatedAt < updatedAt || (journaled.updatedAt === updatedAt && isEmptyDraft(journaled))) return
     show(journaled)
     save(key)
   }
@@ -140,7 +143,8 @@ export function useConversationWorkbenchDraftState(inputs: DraftStateInputs) {
     currentKey = key
     carried = undefined
     persist()
-    forget(former)
+    // Once all of it was sent, whatever lies there has come from another window since.
+    if (!isEmptyDraft(content())) forget(former)
   }
 
   function persist(): void {
@@ -211,12 +215,22 @@ export function useConversationWorkbenchDraftState(inputs: DraftStateInputs) {
     // After this screen, others may have changed its draft.
     const isShown = key === currentKey && !isLeft
     const next = changed(isShown ? content() : (store.load(key) ?? NOTHING))
+    const staysAsItIs = isShown && isEmptyDraft(next) && isLeftByOther(key)
     if (isShown) {
       text.value = next.text
       files.value = next.attachments
     }
+    if (staysAsItIs) return
     journal.record(key, next)
     save(key, next)
+  }
+
+  /** Whether another window has written there after this one. */
+  function isLeftByOther(key: string): boolean {
+    storeWaiting()
+    const left = store.load(key)
+    const isHere = ({ id }: ComposerAttachment) => files.value.some((file) => file.id === id)
+    return left !== undefined && !(left.text === text.value && left.attachments.every(isHere))
   }
 
   async function pickAttachments(): Promise<void> {
