@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { crc32, deflateSync } from 'node:zlib'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
 import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
@@ -96,7 +96,10 @@ test.each(['theme=mist&lang=en', 'theme=night&lang=zh'])(
     await page.frameLocator('.html-view').getByRole('heading', { name: 'Nine' }).waitFor()
     expect(await faults()).toEqual([])
     await act((sample) => void sample.show('Last summer.html'))
-    await page.locator('.artifact-document:not(.is-former)').getByText('pictures.example').waitFor()
+    const refused = page.locator('.artifact-document:not(.is-former)').getByText('pictures.example')
+    await refused.waitFor()
+    const load = page.getByRole('button', { name: /^(Load|加载)$/ })
+    expect(await areInView(refused, load)).toEqual([true, true])
     expect(await faults()).toEqual([])
     await act((sample) => void sample.show('Next summer.html'))
     await page.getByRole('button', { name: 'Next summer.html' }).waitFor()
@@ -205,6 +208,18 @@ test.each([
     await expect.poll(grounds).toEqual([expected])
   }
 })
+
+/** Whether all of each can be read, and none lies beyond the panel's edge. */
+function areInView(...parts: Locator[]): Promise<boolean[]> {
+  return Promise.all(
+    parts.map((part) =>
+      part.evaluate((element) => {
+        const { right } = element.closest('aside')!.getBoundingClientRect()
+        return element.scrollWidth <= element.clientWidth && element.getBoundingClientRect().right <= right
+      }),
+    ),
+  )
+}
 
 /** A PNG of a few kilobytes, whatever its size on the screen. */
 function blankPicture(width: number, height: number): Buffer {

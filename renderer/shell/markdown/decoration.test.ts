@@ -35,6 +35,7 @@ test.each([
   ['src/Makefile#L3', 'src/Makefile'],
   ['.github/CODEOWNERS', '.github/CODEOWNERS'],
   ['site%20plan.dwg', 'site plan.dwg'],
+  [' odd/end%20 ', 'odd/end '],
   ['plan.md#roof', 'plan.md'],
   ['#roof', undefined],
   ['/help', undefined],

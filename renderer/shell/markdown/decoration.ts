@@ -27,7 +27,7 @@ export function decorateMarkdown(surface: HTMLElement, context: DecorationContex
 
 export function decorateAnchors(surface: HTMLElement, context: DecorationContext): void {
   for (const link of surface.querySelectorAll('a')) {
-    const marked = link.dataset['localPath']?.trim()
+    const marked = link.dataset['localPath']
     // Its address is away while the pointer is on it.
     if (marked && !link.hasAttribute('href')) continue
     const href = link.getAttribute('href') ?? ''
@@ -139,7 +139,7 @@ const NO_LOCAL_PATH = { 'data-local-path': null, 'data-path-scope': null, 'data-
 export function localPathOfHref(href: string, context: Pick<DecorationContext, 'workspaceRoot'>): string | undefined {
   if (!href || href.startsWith('#')) return undefined
   const file = href.replace(PLACE_IN_DOCUMENT, '')
-  const path = decoded(file).trim().replaceAll(' ', SPACE)
+  const path = decoded(file.trim()).replaceAll(' ', SPACE)
   const isFile = context.workspaceRoot !== '' && !/[?#]/.test(file) && RELATIVE_PATH.test(path)
   return (localPathOf(path, pathOptions(context)) ?? (isFile ? path : undefined))?.replaceAll(SPACE, ' ')
 }

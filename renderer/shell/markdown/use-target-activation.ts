@@ -117,7 +117,7 @@ function readTarget(element: HTMLElement): PressedTarget {
   return {
     href,
     webLink: isLink ? href : externalUrl,
-    marked: !href || href === '#' ? localPath.trim() : '',
+    marked: !href || href === '#' ? localPath : '',
     isRelative,
     scope: isRelative && workspaceRoot ? { workspaceRoot } : undefined,
   }

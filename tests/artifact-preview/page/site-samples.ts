@@ -19,6 +19,12 @@ export const SITE = `<!doctype html><html lang="en"><meta charset="utf-8"><title
   <section><h2>Six</h2><p>The long table: everybody brings a dish</p></section>
   <section><h2>Nine</h2><p>Lanterns, and songs that all of us know</p></section></main></html>`
 
+/** More than a line holds. */
+export const REFUSED_HOSTS = [
+  'pictures.example',
+  ...['fonts', 'maps', 'films', 'weather', 'tickets', 'newsletter', 'comments'].map((name) => `${name}.yard.example`),
+]
+
 /** In the application the window's host says so. */
 export function tellOfSite({ contentWindow: source }: HTMLIFrameElement, notice: SiteNotice): void {
   window.dispatchEvent(new MessageEvent('message', { source, data: notice }))
