@@ -41,7 +41,9 @@ export interface ModelConnectionPort {
   visionAuxSet(value: ChosenModel): Promise<VisionAuxModel | null>
   /** The user's choice for new conversations, for work that begins without a page. */
   defaultModelSet(value: ChosenModel): Promise<void>
-  oauthStart(request: Omit<ModelConnectionUpsert, 'secret'> & { providerId: string }): Promise<ModelOAuthOperation>
+  oauthStart(
+    request: Omit<ModelConnectionUpsert, 'secret' | 'timeoutSeconds'> & { providerId: string },
+  ): Promise<ModelOAuthOperation>
   oauthSubmit(request: { providerId: string; sessionId: string; code: string }): Promise<unknown>
   oauthPoll(request: { providerId: string; sessionId: string; operationId: string }): Promise<ModelOAuthOperation>
   oauthImportExternal(request: { providerId: string; operationId: string }): Promise<ModelOAuthOperation>

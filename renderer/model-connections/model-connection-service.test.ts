@@ -64,6 +64,7 @@ test('an address of the user gets an id of its own, unless it has one', async ()
     },
     expectedRevision: 0,
     operationId: expect.stringMatching(/^renderer-save-/),
+    timeoutSeconds: 60,
   })
   expect(first).not.toHaveProperty('secret')
   expect(second).toMatchObject({ connection: { connection_id: 'custom:7', allow_insecure_http: true }, secret: 'key' })

@@ -25,6 +25,9 @@ export interface ModelConnectionSaveInput {
   secret?: string
 }
 
+/** Some providers look for their models for half a minute, and whoever waits sees that. */
+const TIMEOUT_SECONDS = 60
+
 /**
  * The user's model connections, for the screens. Every operation reads the connection anew and names the revision that
  * it has read, so of two changes at once the later one is refused. After a change the catalog is read again.
@@ -52,6 +55,7 @@ export class ModelConnectionService {
         expectedRevision: stored?.revision ?? 0,
         ...(secret && { secret }),
         operationId: `renderer-save-${crypto.randomUUID()}`,
+        timeoutSeconds: TIMEOUT_SECONDS,
       }),
     )
   }
@@ -63,7 +67,10 @@ export class ModelConnectionService {
   }
 
   /** Asks the provider for its models. The catalog isn't read again. */
-  async validate(provider: ModelProviderDescriptor, options?: { timeoutSeconds?: number }): Promise<ValidationOutcome> {
+  async validate(
+    provider: ModelProviderDescriptor,
+    options = { timeoutSeconds: TIMEOUT_SECONDS },
+  ): Promise<ValidationOutcome> {
     if (needsNoKey(provider)) await this.#readOrCreate(provider)
     return this.#port().validate(provider.connectionId, options)
   }

@@ -23,7 +23,11 @@ async function store(fields: object = {}, secret = '') {
 
 test.each([
   ['openai', '/v1/models', { authorization: 'Bearer good-key' }],
-  ['anthropic', '/v1/models', { 'x-api-key': 'good-key', 'anthropic-version': '2023-06-01' }],
+  [
+    'anthropic',
+    '/v1/models?limit=1000',
+    { 'x-api-key': 'good-key', authorization: 'Bearer good-key', 'anthropic-version': '2023-06-01' },
+  ],
 ])('asks an "%s" provider for its models, and keeps them', async (api_mode, url, headers) => {
   const { credential_ref = '' } = await store({ api_mode }, 'good-key')
   const outcome = await room.service.validate(one)
@@ -179,9 +183,13 @@ test.each<[string, string, ModelApiMode?]>([
   ['https://models.example', 'https://models.example/models'],
   ['https://models.example/v1/?region=eu#top', 'https://models.example/v1/models?region=eu'],
   ['https://models.example/v1/chat/completions', 'https://models.example/v1/models'],
-  ['https://models.example', 'https://models.example/v1/models', 'anthropic'],
-  ['https://models.example/api/v1', 'https://models.example/api/v1/models', 'anthropic'],
-  ['https://models.example/v1/messages?version=2', 'https://models.example/v1/models?version=2', 'anthropic'],
+  ['https://models.example', 'https://models.example/v1/models?limit=1000', 'anthropic'],
+  ['https://models.example/api/v1', 'https://models.example/api/v1/models?limit=1000', 'anthropic'],
+  [
+    'https://models.example/v1/messages?version=2',
+    'https://models.example/v1/models?version=2&limit=1000',
+    'anthropic',
+  ],
 ])('the models of %s are listed at %s', (base_url, url, apiFormat = 'openai') => {
   expect(modelsEndpointFor({ base_url, api_mode: apiFormat }, undefined)).toEqual({ apiFormat, url })
 })

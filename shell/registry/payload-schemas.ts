@@ -63,6 +63,7 @@ const EXPLICIT_SCHEMAS = {
     ...texts('secret', 'apiKey', 'api_key'),
     ...revision,
     ...texts(...operation),
+    ...numbers('timeoutSeconds', 'timeout_seconds'),
   }),
   model_connection_delete: schema({ ...texts(...connection), ...revision, ...texts(...operation) }, connection),
   model_connection_validate: schema(

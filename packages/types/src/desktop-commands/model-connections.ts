@@ -25,7 +25,9 @@ export interface ModelConnectionCommands {
   model_vision_aux_set(payload: ChosenModel): { vision_aux: VisionAuxModel | null }
   /** The user's choice for new conversations, for work that begins without a page. */
   model_default_set(payload: ChosenModel): void
-  model_oauth_start(payload: Omit<ModelConnectionUpsert, 'secret'> & { providerId: string }): ModelOAuthOperation
+  model_oauth_start(
+    payload: Omit<ModelConnectionUpsert, 'secret' | 'timeoutSeconds'> & { providerId: string },
+  ): ModelOAuthOperation
   model_oauth_submit(payload: { providerId: string; sessionId: string; code: string }): unknown
   model_oauth_poll(payload: { providerId: string; sessionId: string; operationId: string }): ModelOAuthOperation
   model_oauth_cancel(payload: { providerId: string; sessionId?: string; operationId: string }): void
@@ -44,6 +46,8 @@ export interface ModelConnectionUpsert extends Revision {
   secret?: string
   /** Names the deed, so that a repetition does it once. */
   operationId: string
+  /** How long the provider may take to list its models. */
+  timeoutSeconds?: number
 }
 
 /** A sign-in at a provider, from its start until it has led to a connection. */

@@ -109,7 +109,8 @@ export function createModelRound(dependencies: ModelRoundDependencies): ModelRou
             signal,
             onPart: speech.say,
           })
-          telling.counted = room.taken({ bytes, tokens: reply.usage.input }, telling.counted)
+          const tokens = reply.lacksPictures ? 0 : reply.usage.input
+          telling.counted = room.taken({ bytes, tokens }, reply.lacksPictures ? null : telling.counted)
           return { reply, offered }
         } catch (error) {
           const mayBeTooLong = !unknownRefusal && detailsOf(error).mayBeTooLong === true && room.isLongest(bytes)

@@ -40,7 +40,8 @@ export function createHeldText(names: readonly string[], say: (part: ReplyPart) 
       if (part.kind !== 'text') return say(part)
       held += part.text
       if (shown === '' && MAY_BE_CALL.test(held)) {
-        isCall ||= held.search(MARK) !== -1 || names.some((name) => held.includes(`${name}"`))
+        isCall ||=
+          held.search(MARK) !== -1 || names.some((name) => held.includes(`${name}"`) || held.includes(`${name}(`))
         if (held.length < MAX_BEGINNING) return
       }
       if (isCall) return

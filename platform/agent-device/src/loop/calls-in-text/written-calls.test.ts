@@ -10,6 +10,13 @@ test('several calls count together, behind what the model says first', () => {
   expect(writtenCalls(text, ['write_file'])).toMatchObject({ start: text.indexOf(CALL), calls: [{}, {}] })
 })
 
+test('a call in Python keeps all signs of its texts', () => {
+  const written = String.raw`[write_file(path='it\'s "a".txt', content="b=(1)\n'c'", is_new=True, size=None)]`
+  expect(writtenCalls(written, ['write_file'])?.calls).toMatchObject([
+    { name: 'write_file', arguments: { path: 'it\'s "a".txt', content: "b=(1)\n'c'", is_new: true, size: null } },
+  ])
+})
+
 test.each([
   ['in a fence', `Like this:\n\`\`\`xml\n${CALL}\n\`\`\``],
   ['in a fence that is still open', `Like this:\n\`\`\`xml\n${CALL}`],

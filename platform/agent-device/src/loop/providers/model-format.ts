@@ -99,6 +99,8 @@ export interface ModelReply {
   more?: ModelUsage
   /** Why the provider knows no tools for this model, in its own words. The answer had to do without them. */
   toolRefusal?: string
+  /** The provider has refused pictures, so what it has counted says nothing of the request's length. */
+  lacksPictures?: boolean
 }
 
 export interface ModelUsage {
