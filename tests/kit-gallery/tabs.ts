@@ -15,12 +15,13 @@ export function shareTabs(browser: Browser, restingPlace: string): (options: Pag
     context.setDefaultTimeout(120_000)
     const page = await context.newPage()
     page.close = async () => {
-      const isClean = await clean(page, restingPlace).then(
-        () => true,
-        () => false,
-      )
-      if (isClean) idle.add(page)
-      else await context.close()
+      try {
+        await clean(page, restingPlace)
+      } catch (error) {
+        await context.close()
+        throw new Error('The tab can’t be used again', { cause: error })
+      }
+      idle.add(page)
     }
     return page
   }
