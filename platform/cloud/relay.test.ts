@@ -59,6 +59,24 @@ test('a device that takes nothing loses the lane on which too much waits', async
   slow.terminate()
 })
 
+test('a lane that is open ends with the rights that opened it', async () => {
+  const service = await startRelayService()
+  const [ada, ben] = [await service.person('ada@example.com'), await service.person('ben@example.com')]
+  const [home, guest] = [ada.connect(), ben.connect()]
+  const project = ada.project()
+  home.relay.serve([project.id])
+  await home.relay.register(project)
+  await service.invite(ada, ben, project.id)
+  const lane = await guest.relay.open(project.id, 1)
+  const ended = expect(lane.receive()).rejects.toThrow()
+  const reader = { role: 'viewer', can_read: true, can_edit_files: false, can_start_run: false, revoke: false }
+  const member = `/hosted-projects/${project.id}/members/${ben.id}`
+  await service.ask(ada, 'PATCH', member, { expected_revision: 1, ...reader })
+  await ended
+  // With what is left to them they come back at once.
+  await guest.relay.open(project.id, 1)
+})
+
 async function join({ url, credential }: Address): Promise<WebSocket> {
   const socket = new WebSocket(url, { headers: { authorization: `Bearer ${credential}` } })
   await new Promise((resolve) => socket.on('open', resolve))

@@ -72,6 +72,26 @@ test('a save that the vault never answered does not undo a later one', async () 
   expect(await room.connected()).toMatchObject({ connection: { name: 'Second' }, key: 'good-2' })
 })
 
+test.each([[undefined], ['good-1']])(
+  'an interrupted disconnection takes nothing that was saved since: %s',
+  async (key) => {
+    const { provider, service } = room
+    const ids: string[] = []
+    let isReached = true
+    for (let fatalCall = 1; isReached; fatalCall += 1) {
+      const draft = draftFor(provider.baseUrl, { connection_id: `custom:${fatalCall}` })
+      ids.push(draft.connection_id)
+      await service.upsert({ connection: draft, secret: key })
+      isReached = await dieBefore(fatalCall, (mortal) => disconnect(mortal, draft))
+      await service.upsert({ connection: { ...draft, name: 'Again' }, secret: key && 'good-2' })
+    }
+    await (await restart()).recoverPendingOperations()
+    for (const id of ids) {
+      expect(await room.connected(id), id).toMatchObject({ connection: { name: 'Again' }, key: key ? 'good-2' : null })
+    }
+  },
+)
+
 test('repeating a failed edit brings back nothing over later ones', async () => {
   const { service, provider } = room
   const edit = (name: string, operationId?: string) =>

@@ -77,6 +77,25 @@ test('a chart without a workbook, as some programs leave it, keeps its look as w
   )
 })
 
+test('behind a hidden row, a changed number stays beside its own name', async () => {
+  const own = openEditableParts(await ownDeck())
+  const [place, part] = [...own.parts].find(([path]) => CHART.test(path))!
+  // Q1 is hidden: the chart shows the second row as its first.
+  const shown = Buffer.from(part)
+    .toString()
+    .replace(/<c:pt idx="0">((?!<\/c:pt>).)*<\/c:pt>(?=<c:pt idx="1">)/gs, '')
+    .replaceAll('<c:pt idx="1">', '<c:pt idx="0">')
+    .replaceAll('<c:ptCount val="2"/>', '<c:ptCount val="1"/>')
+  own.write(place, Buffer.from(shown))
+  const deck = openEditableDeck(own.save(), { changeWorkbook: changeChartWorkbook })
+  const { id, chart: known } = deck.pages().at(-1)!
+  expect(known).toMatchObject({ categories: ['Q2'], series: [{ values: [61] }, { values: [40] }, { values: [101] }] })
+  const [bread, ...others] = known!.series
+  deck.set(id, { chart: { ...known!, series: [{ ...bread!, values: [64] }, ...others] } })
+  await deck.calculate()
+  expect(sheetText(partIn(deck.save(), WORKBOOK)).text).toContain('Q2\t64\t40')
+})
+
 test('a number in place of a sum replaces its formula', async () => {
   const deck = openEditableDeck(await ownDeck(), { changeWorkbook: changeChartWorkbook })
   const [bread, cakes, both] = chart.series

@@ -264,6 +264,20 @@ test('with a full storage everything goes on, and the user hears of it once', as
   await expect.poll(later.shown).toEqual(['The attic'])
 })
 
+test('once the storage has room again, what was written last counts', () => {
+  const setItem = vi.fn(localStorage.setItem.bind(localStorage)).mockImplementationOnce(() => {
+    throw new DOMException('Full', 'QuotaExceededError')
+  })
+  const store = createDraftStore({
+    getItem: (key) => localStorage.getItem(key),
+    removeItem: (key) => localStorage.removeItem(key),
+    setItem,
+  })
+  expect(store.save('attic', { text: 'The', attachments: [] })).toBe(false)
+  expect(store.save('attic', { text: 'The attic', attachments: [] })).toBe(true)
+  expect(store.load('attic')?.text).toBe('The attic')
+})
+
 test('what the storage has missed comes back from the journal, unless the user writes already', async () => {
   const screen = openScreen({ scope: 'porch' })
   screen.draft.value = 'Paint the porch'

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { ErrorCategory, ErrorCode } from '@quillstead/agent-protocol/common'
 import { OutputChannel } from '@quillstead/agent-protocol/records'
+import { PermissionMode } from '@quillstead/agent-protocol/snapshot'
 import {
   StandingGoalPhase as Phase,
   StandingGoalPursuitStatus as PursuitStatus,
@@ -9,6 +10,7 @@ import {
   StandingGoalWaitKind as Wait,
 } from '@quillstead/agent-protocol/standing_goal'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { automationsOf } from '../../automations/automations.fixture.ts'
 import {
   openTestDevice,
   projectionOf,
@@ -187,6 +189,25 @@ test('a goal waits for what has to happen first, and each look in vain makes it 
   expect(await barrier()).toMatchObject({ kind: Wait.USER_INPUT })
   vi.advanceTimersByTime(DAY_MS)
   expect(device.given).toEqual([])
+})
+
+test('an automation that speaks in the same conversation lends a goal neither its model nor its leave', async () => {
+  const byUser = { permission_mode: 'supervised', requested_model_class: 'chat.balanced' }
+  await goals.start(await chat.say('Write a book', randomUUID(), byUser))
+  work('answer', ['write', 'one'])
+  judge('continue')
+  const step = take('pursuit')
+  const automations = automationsOf(device)
+  const { occurrence } = await automations.client.automationEnqueueNow({ goalId: await automations.add() })
+  const alone = { permission_mode: 'full_access', requested_model_class: 'chat.fast' }
+  await chat.say('Sum up the day', occurrence!.occurrenceId, alone)
+  device.journal.end(step, { outcome: 'completed' })
+  work('answer')
+  judge('continue')
+  expect(device.journal.read(take('pursuit'))).toMatchObject({
+    modelClass: 'chat.balanced',
+    features: { permissionMode: PermissionMode.SUPERVISED },
+  })
 })
 
 test('a message goes before the next step, and nobody judges what is out of date', async () => {
