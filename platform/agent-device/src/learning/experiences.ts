@@ -13,7 +13,7 @@ export interface Experiences {
    * What was stopped since is left out.
    */
   below(sheet: RunSheet): string
-  /** The facts that this conversation was told. */
+  /** The facts that this conversation holds. */
   facts(conversationId: string): string
   /** Becomes another text when something that the conversation was told may not be told any more. */
   forgotten(conversationId: string): string
@@ -56,23 +56,12 @@ export function createExperiences(
       .filter(({ words }) => (bytes += Buffer.byteLength(lineOf(words))) <= MAX_FACT_BYTES)
   }
 
-  /** What the conversation was told, or has told itself. */
-  function heardIn(conversationId: string): ReadonlySet<number> {
-    const heard = store.all<{ experience: number }>(
-      `SELECT experience FROM run JOIN experience_use ON run = run.id
-         WHERE conversation = ?1 AND retracted_seq IS NULL AND outcome IS NULL
-       UNION SELECT experience FROM run JOIN experience_evidence ON run = run.id WHERE conversation = ?1`,
-      conversationId,
-    )
-    return new Set(heard.map(({ experience }) => experience))
-  }
-
   function choose(sheet: RunSheet): void {
     const fit = fitting(readMessage(contents, sheet.message.content).text, MIN_SHARED_WORDS).filter(
       (experience) => !isFact(experience),
     )
-    const heard = heardIn(sheet.conversationId)
-    const facts = newestFacts().filter(({ number }) => !heard.has(number))
+    const heard = learning.factsHeardIn(sheet.conversationId, sheet.message.messageId).map(({ number }) => number)
+    const facts = newestFacts().filter(({ number }) => !heard.includes(number))
     store.transaction(() => {
       store.run('INSERT INTO note (owner, name, value) VALUES (?, ?, ?)', sheet.runId, CHOSEN, '')
       const use = (number: number, outcome: typeof UseOutcome.OPEN | null) => {
@@ -109,7 +98,7 @@ export function createExperiences(
         .join('\n\n')
     },
 
-    facts: (conversationId) => section(FACTS, learning.factsToldIn(conversationId)),
+    facts: (conversationId) => section(FACTS, learning.factsHeardIn(conversationId)),
 
     forgotten: (conversationId) =>
       store

@@ -4,6 +4,7 @@ import { v5 } from 'uuid'
 import type { ContentStore } from '../content/content-store.ts'
 import { IS_KNOWN, IS_SWITCHED_OFF, IS_WAITING, UseOutcome } from '../ledger/experience-rows.ts'
 import type { Ledger } from '../ledger/ledger.ts'
+import { SHOWN_RUNS } from '../ledger/shown-runs.ts'
 import type { ExperienceRow } from '../ledger/tables/learning.ts'
 
 /** An experience in words. */
@@ -39,8 +40,11 @@ export interface LearningStore {
   known(limit: number): Experience[]
   /** As far as models may still hear of it. */
   toldTo(runId: string): Experience[]
-  /** The same of the facts that a conversation was told. */
-  factsToldIn(conversationId: string): Experience[]
+  /**
+   * The same of the facts that a conversation holds: it was told them, or the agent has remembered them there. Only what
+   * still counts there does so, and not what was said about a message that is answered anew.
+   */
+  factsHeardIn(conversationId: string, answeredMessage?: string): Experience[]
   /** Only these can be switched on again. Their version grows each time. */
   instincts(withSwitchedOff: boolean, limit: number): Experience[]
   find(id: string): ExperienceRow | undefined
@@ -125,11 +129,14 @@ export function createLearningStore({ store, now }: Ledger, contents: ContentSto
         runId,
         MAX_TOLD,
       ),
-    factsToldIn: (conversationId) =>
+    factsHeardIn: (conversationId, answeredMessage = '') =>
       select(
-        `number IN (SELECT experience FROM run JOIN experience_use ON run.id = run WHERE conversation = ?
-          AND outcome IS NULL) AND ${IS_KNOWN}`,
+        `fact_key IS NOT NULL AND ${IS_KNOWN} AND number IN (
+          WITH heard AS (SELECT id FROM (${SHOWN_RUNS}) WHERE message <> ?2)
+          SELECT experience FROM heard JOIN experience_use ON run = heard.id WHERE outcome IS NULL
+          UNION SELECT experience FROM heard JOIN experience_evidence ON run = heard.id)`,
         conversationId,
+        answeredMessage,
         MAX_TOLD,
       ),
     instincts: (withSwitchedOff, limit) =>

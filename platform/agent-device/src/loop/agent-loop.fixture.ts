@@ -75,6 +75,8 @@ export interface TestAgent {
   /** Waits for a question of the agent. Answers its id, and what it says. */
   question(): Promise<{ id: string; prompt: unknown }>
   decide(decision: 'approve' | 'approve_session' | 'deny'): Promise<void>
+  /** Answers a question in words. */
+  answer(value: string): Promise<void>
   /** Has another loop go on, which knows only what this one has written down. */
   restart(): Promise<void>
   close(): Promise<void>
@@ -224,6 +226,13 @@ export async function openTestAgent(
         return { id: question!.interaction_id, prompt: JSON.parse(Buffer.from(prompt).toString()) as unknown }
       }),
     decide: async (decision) => chat.decide((await agent.question()).id, decision),
+    async answer(value) {
+      const text = { schema_version: 'quillstead.product.agent.v1', media_type: 'application/json' }
+      const utf8 = JSON.stringify({ value })
+      const { content_ref } = await device.port.putContent({ ...text, utf8 }, randomUUID())
+      const response = { ...(await chat.head()), response: { kind: 'content', content_ref } }
+      await device.port.respondInteraction((await agent.question()).id, response, randomUUID())
+    },
     async restart() {
       await loop.close()
       loop = startLoop()

@@ -147,20 +147,16 @@ test('the agent asks, and works with the answer', async () => {
       [call('interaction_request', question)],
     ],
   })
-  const { chat, device } = agent
   const run = await agent.ask('Paint it')
   await agent.decide('deny')
-  const { id, prompt } = await agent.question()
+  const { prompt } = await agent.question()
   expect(prompt).toMatchObject({
     options: [
       { value: 'Red', label: 'Red' },
       { value: 'Blue', label: 'Blue' },
     ],
   })
-  const answer = { ...SCHEMA, media_type: 'application/json', utf8: '{"value":"Blue"}' }
-  const { content_ref } = await device.port.putContent(answer, 'content')
-  const response = { kind: 'content', content_ref }
-  await device.port.respondInteraction(id, { ...(await chat.head()), response }, 'answer')
+  await agent.answer('Blue')
   await agent.reaches(run, 'completed')
   const { calls } = await agent.outcome(run)
   expect(calls.map(({ result }) => result)).toEqual([{ confirmed: false }, { value: 'Blue' }])

@@ -13,6 +13,7 @@ import type { ToolSource } from '../tool-contract/tool.ts'
 import { readingCalls } from './calls-in-text/reading-calls.ts'
 import type { ModelWindows } from './context/model-windows.ts'
 import { type ChosenTools, noteChosenTools } from './context/chosen-tools.ts'
+import { latestFacts } from './context/summary.ts'
 import { createMessageTeller } from './context/told-message.ts'
 import { createTranscript } from './context/transcript.ts'
 import { createModelCalls } from './model-calls.ts'
@@ -58,7 +59,11 @@ export function createAgentLoop(dependencies: AgentLoopDependencies): AgentLoop 
   const { journal, credentials, toolSources, texts, experiences, skills, windows, workplaces, reserve, log } =
     dependencies
   const places = createRunPlaces(workplaces, dependencies.sharedPlaces)
-  const contextTool = createContextTool(journal, (call) => tellResult(journal, tools.known.get(call.toolKey), call))
+  const contextTool = createContextTool(
+    journal,
+    (call) => tellResult(journal, tools.known.get(call.toolKey), call),
+    (run) => latestFacts(journal, run, experiences.forgotten(run.conversationId)),
+  )
   const tools: OfferedTools = createOfferedTools([...toolSources, contextTool], log)
   const transcript = createTranscript(
     journal,

@@ -34,7 +34,7 @@ test('each round has the tools that its sources have for it, and none that a pro
   }
   agent = await openTestAgent({ toolSources: [{ tools: () => [first] }, broken, outside] })
   const runId = await agent.ask('Go')
-  expect(offeredNames(agent)).toEqual(['look', 'take', 'delegate_wait', 'interaction_request'])
+  expect(offeredNames(agent)).toEqual(['look', 'take', 'context_read', 'delegate_wait', 'interaction_request'])
   // There are providers that refuse every request with an empty schema in it.
   const [look, ...others] = agent.provider.requests.at(-1)!.body.tools as { function: object }[]
   expect(look!.function).toEqual({ name: 'look', description: '' })
@@ -150,10 +150,8 @@ test('tools for terminals are there from the beginning, but for models that take
 test('small models read all tools with each request, so they are told briefly', async () => {
   agent = await openTestAgent({ application: { ...createApplication(), offers: () => true } })
   // As if all that brings more tools had happened.
-  for (const note of ['attachment:a:1', 'shortened']) {
-    agent.device.journal.keep(agent.chat.id, note, '')
-  }
-  await agent.ask('Go')
+  for (const note of ['attachment:a:1', 'terminals']) agent.device.journal.keep(agent.chat.id, note, '')
+  await agent.ask('Go', { model_selection: routeTo(agent.provider, 'openai', { context_window: 8000 }) })
   const names = ['browser_act', 'conversation_attachment_read', 'context_read', 'read_terminal']
   expect(offeredNames(agent)).toEqual(expect.arrayContaining(names))
   const tools = agent.provider.requests.at(-1)!.body.tools as { function: object }[]

@@ -53,7 +53,11 @@ test('only the picture that was looked at is shown, and only to a model that see
   agent = await openTestAgent({ turns })
   const { provider, workspace } = agent
   await writeFile(path.join(workspace, 'dot'), png(1))
-  await agent.ask('Look', { model_selection: routeTo(provider, 'openai', { vision: true }) })
+  const model_selection = routeTo(provider, 'openai', { vision: true })
+  await agent.ask('Look', { model_selection })
+  expect(told(agent)).toEqual([[1], 0])
+  await agent.restart()
+  await agent.ask('And now?', { model_selection })
   expect(told(agent)).toEqual([[], 1])
   provider.play([look(2)])
   await writeFile(path.join(workspace, '2.png'), png(2))

@@ -60,7 +60,7 @@ test('the agent uses an allowed tool after a yes, which counts for this very ser
   await add('every.thing', [EXAMPLE, 'stdio'], ['echo', 'get-tiny-image', 'get-sum'])
   await agent.ask('Go')
   const names = offeredNames()
-  expect(names).toHaveLength(5)
+  expect(names).toHaveLength(6)
   const [echo, sum, image] = names as [string, string, string]
   expect(echo).toMatch(/^mcp__every_thing__echo_[\da-f]{8}$/)
 
@@ -116,7 +116,7 @@ test('of very many tools the agent gets those that it has looked for', async () 
   const { tools } = agent.provider.requests.at(-1)!.body
   // Without what it refers to, strict providers refuse the whole request.
   expect(tools).toContainEqual(expect.objectContaining({ function: expect.objectContaining({ parameters: WATERING }) }))
-  expect(offeredNames()).toHaveLength(5)
+  expect(offeredNames()).toHaveLength(6)
   expect(JSON.stringify(agent.provider.requests.at(-1)!.body.messages[0])).toContain('Ask me twice')
 })
 

@@ -134,10 +134,10 @@ export function createSkillTools(skills: SkillStore, folders: SkillFolders, prev
   }
 
   return {
-    tools({ isSubAgent }) {
-      const isAnyEnabled = skills.enabled(1).length > 0
-      const draftTools = previews.hasAny() ? [createTool, updateTool] : [createTool]
-      return [...(isAnyEnabled ? [viewTool, readTool] : []), ...(isSubAgent ? [] : draftTools)]
+    tools({ isSubAgent, isNarrow }) {
+      const mayRead = !isNarrow || skills.enabled(1).length > 0
+      const draftTools = isNarrow && !previews.hasAny() ? [createTool] : [createTool, updateTool]
+      return [...(mayRead ? [viewTool, readTool] : []), ...(isSubAgent ? [] : draftTools)]
     },
 
     instructions() {

@@ -10,7 +10,10 @@ import type { Workplace } from './workplace.ts'
 export interface ToolSource {
   /** Whether members of a shared project may have the agent use it: it must give away nothing of the owner's. */
   servesMembers?: boolean
-  /** Answers at once, and always in the same order: providers know the beginning of a request again. */
+  /**
+   * Answers at once, and always in the same order: providers know the beginning of a request again. Whatever a
+   * conversation may come to need is there from the beginning, unless the model takes in little.
+   */
   tools(round: ToolRound): readonly Tool[]
   /** What each request says of them, behind the agent's own instructions. Empty when there is nothing to say. */
   instructions?(round: ToolRound): string

@@ -26,6 +26,11 @@ export interface ModelRoom {
 }
 
 const DEFAULT_BYTES = 400_000
+/**
+ * Each step sends all that the model has been told, and some providers charge double for much more. Notes are taken at
+ * three quarters of it.
+ */
+const MOST_TOKENS = 256_000
 /** Few texts have less. */
 const DEFAULT_BYTES_PER_TOKEN = 3
 /** What a provider counts outside of it is no count of this request. */
@@ -56,7 +61,7 @@ export function createModelWindows(store: Store, now: () => number = Date.now): 
       let learned = read(model)
       const ratio = learned.bytesPerToken ?? DEFAULT_BYTES_PER_TOKEN
       const maxTokens = learned.maxTokens ?? (route.contextWindow || null)
-      let maxBytes = maxTokens === null ? DEFAULT_BYTES : maxTokens * ratio
+      let maxBytes = maxTokens === null ? DEFAULT_BYTES : Math.min(maxTokens, MOST_TOKENS) * ratio
       let isRefused = false
 
       function learn(news: Partial<Learned>): void {

@@ -19,12 +19,12 @@ export function createArtifactTools(dependencies: ArtifactToolDependencies): Too
 
   return {
     servesMembers: true,
-    tools({ conversationId, folder, isShared }) {
+    tools({ conversationId, folder, isShared, isNarrow }) {
       if (isShared) return [noteTool]
       if (folder !== null) return [noteTool, publishTool]
       // The folder of a conversation may be gone for now only.
       if (ledger.conversation(conversationId)!.workspace !== null) return [noteTool]
-      const hasFiles = ownFiles.ofConversation(conversationId).length > 0
+      const hasFiles = !isNarrow || ownFiles.ofConversation(conversationId).length > 0
       return [noteTool, ownFileTools.create, ...(hasFiles ? [ownFileTools.read] : [])]
     },
   }

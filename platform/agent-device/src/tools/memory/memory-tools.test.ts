@@ -28,6 +28,35 @@ test('an open conversation hears of what was put right elsewhere, and once', asy
   expect(lastRequest()).not.toContain('told you to remember')
 })
 
+test('whoever has a message answered anew, or goes back, is still known', async () => {
+  agent = await openTestAgent({ mode: 'full_access', turns: [remember('The user is allergic to nuts')] })
+  await agent.ask('Remember that I am allergic to nuts')
+  const { port } = agent.device
+  const other = await startConversation(port)
+  const route = { model_selection: routeTo(agent.provider, 'openai') }
+  const tell = async (text: string) => {
+    const run = await other.say(text, undefined, route)
+    await agent.reaches(run, 'completed')
+    return run
+  }
+  const run = await tell('Hello')
+  const [hello] = (await projectionOf(port, other.id)).messages
+  await agent.reaches(await other.retry(run, 1, hello!.message_id, route), 'completed')
+  expect(lastRequest().match(/allergic/g)).toHaveLength(1)
+  await tell('What may I eat?')
+  expect(lastRequest().match(/allergic/g)).toHaveLength(1)
+
+  const empty = await startConversation(port)
+  await agent.reaches(await empty.say('Hi', undefined, route), 'completed')
+  agent.provider.play(remember('The user likes pears'))
+  await agent.ask('I like pears')
+  await agent.reaches(await empty.say('What do I like?', undefined, route), 'completed')
+  expect(lastRequest()).toContain('pears')
+  await empty.branchAt((await projectionOf(port, empty.id)).messages[0]!.message_id)
+  await agent.reaches(await empty.say('And now?', undefined, route), 'completed')
+  expect(lastRequest()).toContain('pears')
+})
+
 test('a search for one short word finds it', async () => {
   agent = await openTestAgent({ mode: 'full_access', turns: [remember('用户喜欢绿茶，家里有 TV')] })
   await agent.ask('记住')

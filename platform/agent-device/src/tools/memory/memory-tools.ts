@@ -55,9 +55,10 @@ export function createMemoryTools(learning: LearningStore, experiences: Experien
 
   return {
     // Whoever writes by a messenger learns nothing of this.
-    tools({ isSubAgent, isUnattended, isForMessenger }) {
+    tools({ isSubAgent, isUnattended, isForMessenger, isNarrow }) {
       if (isSubAgent || isUnattended) return []
-      return isForMessenger || learning.known(1).length === 0 ? [rememberTool] : [rememberTool, searchTool]
+      const isNothingKnown = isNarrow && learning.known(1).length === 0
+      return isForMessenger || isNothingKnown ? [rememberTool] : [rememberTool, searchTool]
     },
     reminder: ({ conversationId, isSubAgent, isForMessenger }) =>
       isSubAgent || isForMessenger ? null : experiences.facts(conversationId),

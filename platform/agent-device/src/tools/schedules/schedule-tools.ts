@@ -113,10 +113,10 @@ export function createScheduleTools(automations: AutomationStore, occurrences: O
   })
 
   return {
-    tools({ isSubAgent, isUnattended }) {
+    tools({ isSubAgent, isUnattended, isNarrow }) {
       if (isSubAgent || isUnattended) return []
       const first = [listTool, createScheduleTool]
-      return automations.all().length === 0 ? first : [...first, updateTool, controlTool]
+      return isNarrow && automations.all().length === 0 ? first : [...first, updateTool, controlTool]
     },
   }
 }
