@@ -123,6 +123,7 @@ export class SharedProjectViewState {
     this.seen = undefined
     this.shownFile = undefined
     this.caret = undefined
+    if (this.#files && !this.hasUnpublishedFiles) this.retainFiles(undefined)
   }
 
   close(): void {

@@ -107,6 +107,29 @@ test('two windows keep a draft each, and what is published is gone', async () =>
   later.close()
 })
 
+test('what a closed window has left is found by another one, which has been open all along', async () => {
+  const [one, other] = [openWindow(), openWindow()]
+  await other.open('novel')
+  const state = await one.open('novel')
+  const draft = newDraft()
+  await draft.put([{ path: 'notes.md', source: sourceOf('My notes') }])
+  state.retainFiles({ draft, edit: { path: 'new.md', before: '', text: 'half a sen' } })
+  await one.saved()
+  expect((await other.open('novel')).hasUnpublishedFiles).toBe(false)
+  one.close()
+
+  const found = (await other.open('novel')).unpublishedFiles!
+  expect(await textsOf(found.draft)).toEqual({ 'notes.md': 'My notes' })
+  expect(found.edit?.text).toBe('half a sen')
+  other.close()
+  const later = openWindow()
+  const kept = await later.open('novel')
+  expect(await textsOf(kept.unpublishedFiles!.draft)).toEqual({ 'notes.md': 'My notes' })
+  kept.retainFiles(undefined)
+  expect(await later.left()).toEqual([])
+  later.close()
+})
+
 test('whoever closes the window is asked as long as a draft can’t be kept', async () => {
   const window = openWindow()
   const state = await window.open('novel')

@@ -29,13 +29,19 @@ export interface ProjectDrafts {
   flush(): void
 }
 
+interface OpenedState {
+  readonly state: SharedProjectViewState
+  /** Missing while nobody is signed in. */
+  readonly keeper?: DraftKeeper
+}
+
 export function createProjectDrafts({ accountId, shelf, loadCodec, claim }: ProjectDraftsOptions): ProjectDrafts {
-  const states = new Map<string, Promise<SharedProjectViewState>>()
+  const states = new Map<string, Promise<OpenedState>>()
   const keepers: DraftKeeper[] = []
 
-  async function load(account: string, projectId: string): Promise<SharedProjectViewState> {
+  async function load(account: string, projectId: string): Promise<OpenedState> {
     const state = new SharedProjectViewState()
-    if (account === '') return state
+    if (account === '') return { state }
     // It stays where it is.
     const kept = await takeUpKept(state, account, projectId).catch((error: unknown) => {
       getLogger('SharedDrafts').error('A kept draft could not be read', error)
@@ -43,11 +49,21 @@ export function createProjectDrafts({ accountId, shelf, loadCodec, claim }: Proj
     })
     const id = kept ?? crypto.randomUUID()
     if (!kept) await claim(id).catch(() => false)
-    keepers.push(keepDraft({ state, shelf, owner: { id, accountId: account, projectId }, isKept: kept !== undefined }))
-    return state
+    const owner = { id, accountId: account, projectId }
+    const keeper = keepDraft({ state, shelf, owner, isKept: kept !== undefined })
+    keepers.push(keeper)
+    return { state, keeper }
   }
 
-  /** Another window may have left one too, which then waits for the next start. */
+  /** Another window may have been closed since, and have left a draft. Whoever has one of their own comes to that first. */
+  async function takeOver({ state, keeper }: OpenedState, account: string, projectId: string): Promise<void> {
+    if (!keeper || state.hasUnpublishedFiles) return
+    const id = await takeUpKept(state, account, projectId)
+    if (!id) return
+    await keeper.flush()
+    if (!keeper.isBehind()) await shelf.remove(id)
+  }
+
   async function takeUpKept(
     state: SharedProjectViewState,
     account: string,
@@ -77,12 +93,19 @@ export function createProjectDrafts({ accountId, shelf, loadCodec, claim }: Proj
   const find = async (projectId: string) => (await known()).find((project) => project.projectId === projectId)
 
   return {
-    open(projectId) {
+    async open(projectId) {
       const account = accountId() ?? ''
       const key = JSON.stringify([account, projectId])
-      const state = states.get(key) ?? load(account, projectId)
-      states.set(key, state)
-      return state
+      const former = states.get(key)
+      const opening = former ?? load(account, projectId)
+      states.set(key, opening)
+      const opened = await opening
+      if (former) {
+        await takeOver(opened, account, projectId).catch((error: unknown) => {
+          getLogger('SharedDrafts').error('The draft of another window could not be read', error)
+        })
+      }
+      return opened.state
     },
     know({ projectId, name, ownerName }) {
       const account = accountId()

@@ -112,9 +112,21 @@ export function useDraftSources({ port, publisher, isEditing, onReset, onPublish
   /** A fresh draft over that version, or over the newest one. */
   async function begin(snapshot?: WorkspaceSnapshot): Promise<void> {
     const wanted = snapshot ?? (await files.head())
-    const { read, tree } = await openPublished(wanted)
-    current.value = wanted
-    replace({ draft: files.draft(wanted, tree), baseline: read })
+    goOnWith(wanted, await openPublished(wanted))
+  }
+
+  function goOnWith(snapshot: WorkspaceSnapshot, { read, tree }: PublishedFiles): void {
+    current.value = snapshot
+    replace({ draft: files.draft(snapshot, tree), baseline: read })
+  }
+
+  /** Whoever has changed nothing goes on with the newest version. The others are told of it. */
+  async function catchUp(): Promise<void> {
+    const newest = current.value
+    if (!newest || hasWork() || newest.headRevision <= (draft.value?.baseline.headRevision ?? 0n)) return
+    const next = await openPublished(newest)
+    if (hasWork()) letGo(next.read)
+    else goOnWith(newest, next)
   }
 
   /** Takes what was edited outside the application as the draft. */
@@ -238,10 +250,10 @@ export function useDraftSources({ port, publisher, isEditing, onReset, onPublish
     if (!signal.aborted) current.value = snapshot
   }
 
-  /** Gives the draft away, which goes on elsewhere. */
+  /** Gives the draft away, which goes on elsewhere. Somebody may be about to write in one without changes. */
   function handOver(): RetainedFiles | undefined {
     const last = held.value
-    const isWanted = hasWork()
+    const isWanted = hasWork() || changes.value.length === 0
     held.value = undefined
     if (!last) return undefined
     letGo(last.baseline)
@@ -271,6 +283,7 @@ export function useDraftSources({ port, publisher, isEditing, onReset, onPublish
     signal,
     hasWork,
     begin,
+    catchUp,
     goOnFrom,
     reviewEdit,
     restore,

@@ -145,6 +145,7 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
     if (kept) {
       await sources.takeUp(kept)
       await sources.watchHead()
+      await sources.catchUp()
     } else {
       await sources.begin()
     }
@@ -153,13 +154,12 @@ export function useFileDraftPanel(options: FileDraftPanelOptions) {
     if (!preview.shown.value) await show(viewState.filePath)
   }
 
-  /** Whoever has changed nothing goes on with the newest version. The others are told of it. */
   async function catchUp(): Promise<void> {
     isBehind = isBusy.value || !options.isShown()
     if (isBehind) return
     await sources.watchHead()
     if (options.mayEdit) await publishing.refresh()
-    if (newerRevision.value && !sources.hasWork() && !sources.published.value) await attempt(() => sources.begin())
+    if (newerRevision.value && !sources.hasWork() && !sources.published.value) await attempt(sources.catchUp)
   }
 
   onScopeDispose(() => {

@@ -1,6 +1,6 @@
 import { sameEncoding } from '@quillstead/agent-protocol/codec'
 import { type WorkspaceTreeEntry, WorkspaceTreeEntrySchema } from '@quillstead/agent-protocol/hosted_workspace'
-import { computed, ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef, watch } from 'vue'
 import { translate } from '../../../shell/text/translate.ts'
 import type { RetainedFiles } from '../connection/shared-project-view-state.ts'
 import { MAX_TEXT_FILE_BYTES, readTextFile } from './read-text-file.ts'
@@ -16,6 +16,12 @@ export function useFilePreview(
   const shown = shallowRef<ShownFile>()
   const edited = ref('')
   let generation = 0
+  /** Was chosen while the draft was being found again, and can't be read before. */
+  let waiting: { entry: WorkspaceTreeEntry; generation: number } | undefined
+  watch(held, (draft) => {
+    if (!draft?.baseline || waiting?.generation !== generation) return
+    void open(waiting.entry)
+  })
 
   const hasEdit = computed(() => shown.value?.isDraft === true && (shown.value.text ?? '') !== edited.value)
 
@@ -41,6 +47,10 @@ export function useFilePreview(
     const { byteLength, contentDigest, executable: isExecutable } = node.value
     if (byteLength > MAX_TEXT_FILE_BYTES) {
       shown.value = { ...shownAs, isExecutable, message: translate('sharedProject.previewLimit') }
+      return true
+    }
+    if (!isPublished && !held.value?.baseline) {
+      waiting = { entry, generation }
       return true
     }
     try {

@@ -35,9 +35,11 @@ interface ShownText {
 /** What a member has written in a project that is out of reach. It can be read and written on, and goes back there. */
 export function useLeftDraft({ viewState, memberId, projectId, drafts = appDrafts() }: LeftDraftOptions) {
   const taken: RetainedFiles | undefined = viewState.takeFiles(
-    () => isWriting() || (taken?.draft.changes().length ?? 0) > 0,
+    () => edit.value !== undefined || (taken?.draft.changes().length ?? 0) > 0,
     () => retained(),
   )
+  /** A text that isn't in the draft yet, whatever is on the screen. */
+  const edit = shallowRef(taken?.edit)
   const changes = ref(0)
   const shown = shallowRef<ShownText>()
   const written = ref('')
@@ -45,14 +47,11 @@ export function useLeftDraft({ viewState, memberId, projectId, drafts = appDraft
   const writtenAt = ref<number>()
   let openings = 0
 
-  const isWriting = () => shown.value?.item.path !== undefined && (shown.value.text ?? '') !== written.value
-  const unfinished = () =>
-    isWriting() ? { path: shown.value!.item.path!, before: shown.value!.text ?? '', text: written.value } : undefined
-  const retained = (): RetainedFiles | undefined => taken && { ...taken, edit: unfinished() }
+  const retained = (): RetainedFiles | undefined => taken && { ...taken, edit: edit.value }
 
   const files = computed((): LeftItem[] => {
     void changes.value
-    const paths = taken ? leftFilesOf({ draft: taken.draft, edit: unfinished() }).map(({ path }) => path) : []
+    const paths = taken ? leftFilesOf(retained()!).map(({ path }) => path) : []
     return paths.map((path) => ({ path, title: path, at: viewState.changedAt.get(path) }))
   })
   const messages = computed((): LeftItem[] => {
@@ -64,21 +63,27 @@ export function useLeftDraft({ viewState, memberId, projectId, drafts = appDraft
     }))
   })
 
-  /** What was written in the last one goes into the draft first. */
+  /** What was written before, or meanwhile, goes into the draft first: only one text is ever unfinished. */
   async function open(item: LeftItem): Promise<void> {
     const opening = ++openings
-    await settle()
-    if (opening !== openings) return
+    let next: ShownText | undefined
+    do {
+      await settle()
+      next = item.conversationId === undefined ? await readFile(item) : { item, text: messageOf(item.conversationId) }
+      if (opening !== openings) return
+    } while (edit.value)
     changes.value++
-    if (item.conversationId !== undefined) return show({ item, text: messageOf(item.conversationId) })
+    if (next) show(next)
+  }
+
+  async function readFile(item: LeftItem & { path: string }): Promise<ShownText | undefined> {
     const source = taken?.draft.file(item.path).source
-    if (!source) return
+    if (!source) return undefined
     const isShort = source.byteLength <= MAX_TEXT_FILE_BYTES
     const read = (file: ContentSource) => readTextFile(file.byteLength, (sink) => copy(file, sink))
     const text = isShort ? await read(source).catch(() => null) : null
-    if (opening !== openings) return
-    const message = translate(isShort ? 'sharedProject.binaryContent' : 'sharedProject.previewLimit')
-    show(text === null ? { item, message } : { item, text })
+    if (text !== null) return { item, text }
+    return { item, message: translate(isShort ? 'sharedProject.binaryContent' : 'sharedProject.previewLimit') }
   }
 
   function show(next: ShownText): void {
@@ -90,11 +95,19 @@ export function useLeftDraft({ viewState, memberId, projectId, drafts = appDraft
   }
 
   async function settle(): Promise<void> {
-    const edit = unfinished()
-    if (!edit || !taken) return
-    await taken.draft.put([writtenFile(edit.path, edit.text)])
-    if (shown.value?.item.path === edit.path) shown.value = { ...shown.value, text: edit.text }
+    const settled = edit.value
+    if (!settled || !taken) return
+    await taken.draft.put([writtenFile(settled.path, settled.text)])
+    if (shown.value?.item.path === settled.path) shown.value = { ...shown.value, text: settled.text }
+    // Somebody may have written on meanwhile.
+    edit.value = edit.value === settled ? undefined : edit.value && { ...edit.value, before: settled.text }
     noteChange()
+  }
+
+  function writeFile(path: string, text: string): void {
+    const before = shown.value?.text ?? ''
+    edit.value = text === before ? undefined : { path, before, text }
+    viewState.onFilesChanged?.()
   }
 
   function noteChange(): void {
@@ -126,14 +139,13 @@ export function useLeftDraft({ viewState, memberId, projectId, drafts = appDraft
   /** Whoever comes from a screen on which they were writing goes on in the same text. */
   function begin(): void {
     const { caret, conversationId, filePath } = viewState
-    const { edit } = taken ?? {}
     const message = messages.value.find((item) => item.conversationId === conversationId)
     if (message && caret?.place === messagePlace(conversationId))
       return show({ item: message, text: messageOf(conversationId) })
-    if (edit) {
-      const item = { path: edit.path, title: edit.path, at: viewState.changedAt.get(edit.path) }
-      show({ item, text: edit.before })
-      written.value = edit.text
+    if (edit.value) {
+      const { path, before, text } = edit.value
+      show({ item: { path, title: path, at: viewState.changedAt.get(path) }, text: before })
+      written.value = text
       return
     }
     const first = files.value.find(({ path }) => path === filePath) ?? files.value[0] ?? messages.value[0]
@@ -146,10 +158,9 @@ export function useLeftDraft({ viewState, memberId, projectId, drafts = appDraft
     // Whoever is writing goes on there in the project.
     if (viewState.caret) viewState.selectTab(item?.path === undefined ? 'conversation' : 'files', true)
     if (viewState.caret && item?.conversationId) viewState.selectConversation(item.conversationId)
-    if (item?.path !== undefined && text !== undefined) {
-      const file = { path: item.path, isDraft: true, isFile: true, text }
-      viewState.shownFile = { shown: file, edited: written.value }
-    }
+    const isFile = item?.path !== undefined && text !== undefined
+    const file = isFile && { path: item.path, isDraft: true, isFile, text }
+    viewState.shownFile = file ? { shown: file, edited: written.value } : undefined
     viewState.retainFiles(retained())
   })
 
@@ -161,9 +172,9 @@ export function useLeftDraft({ viewState, memberId, projectId, drafts = appDraft
       get: () => written.value,
       set(text) {
         written.value = text
-        const { conversationId } = shown.value?.item ?? {}
+        const { conversationId, path } = shown.value?.item ?? {}
         if (conversationId !== undefined) writeMessage(conversationId, text)
-        else viewState.onFilesChanged?.()
+        else if (path !== undefined) writeFile(path, text)
       },
     }),
     /** When the text on the screen was stored last. */
@@ -176,6 +187,7 @@ export function useLeftDraft({ viewState, memberId, projectId, drafts = appDraft
     /** For good. */
     discard(): void {
       taken?.draft.reset()
+      edit.value = undefined
       for (const { conversationId } of messages.value) writeMessage(conversationId!, '')
       openings++
       shown.value = undefined
