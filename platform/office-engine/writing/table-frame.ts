@@ -1,3 +1,4 @@
+import { isFigure } from '@quillstead/office-package/figures'
 import { childOf, descendants, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { EMU_PER_POINT, type Setting } from '../deck/lay-paragraphs.ts'
 import { fittingLines } from '../deck/lay-body.ts'
@@ -118,15 +119,6 @@ function fill(
   for (const [index, { attributes }] of rowsOf(laid).entries()) written[index]!.attributes = { h: attributes.h! }
   return table
 }
-
-function isFigure(text: string): boolean {
-  return /^[\s\d.,%\p{Sc}+−–-]*$/u.test(text) || (WITH_UNIT.test(text) && !MONTH.test(text))
-}
-
-/** Such as "€ 6.2 M", "1.250 MWh" and "3 Mio. €". */
-const WITH_UNIT =
-  /^[<>≈~±+−–-]?\s*(\p{Sc}|[A-Z]{3})?\s*\d([\d\s.,’']*\d)?\s*([%‰]|\p{Sc}|[\p{L}°][\p{L}/²³]{0,4}\.?(\s?\p{Sc})?)?$/u
-const MONTH = /\d\s+(jan|feb|m[aä]r|apr|ma[iy]|jun|jul|aug|sep|o[ck]t|nov|de[cz])/i
 
 /** First and last ones look like those of the sample, and between them all that it has take turns. */
 function patternOf<Part>(patterns: readonly Part[], index: number, length: number, isColumn = false): Part {

@@ -18,6 +18,7 @@ export type FormatFailureReason =
   | 'xmlParseFailed'
   | 'tooLarge'
   | 'damaged'
+  | 'emptyFile'
   | 'protected'
   | 'olderFormat'
   | 'tookTooLong'

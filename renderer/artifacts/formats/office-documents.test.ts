@@ -116,10 +116,11 @@ test('a sheet shows no empty rows at its end, and says when there is more than i
 })
 
 test.each([
-  ['a.xls', 'application/vnd.ms-excel', 'unsupportedTable'],
-  ['a.xlsx', '', 'missingXlsxBinary'],
-])('%s is refused', (fileName, mimeType, reason) => {
-  expect(() => parseTablePreview({ fileName, mimeType })).toThrow(expect.objectContaining({ reason }))
+  ['a.xls', 'application/vnd.ms-excel', 9, 'unsupportedTable'],
+  ['a.xlsx', '', 9, 'missingXlsxBinary'],
+  ['a.xlsx', '', 0, 'emptyFile'],
+])('%s is refused', (fileName, mimeType, size, reason) => {
+  expect(() => parseTablePreview({ fileName, mimeType, size })).toThrow(expect.objectContaining({ reason }))
 })
 
 test('a written document becomes an article, in which nothing of it is markup', () => {
@@ -161,8 +162,8 @@ test('a written document becomes an article, in which nothing of it is markup', 
       '<p class="qs-docx-p qs-docx-item" data-level="0" data-marker="II)">two</p>' +
       '<p class="qs-docx-p"><a href="https://a.example/?a&amp;b" rel="noreferrer">web</a>bad</p>' +
       '<p class="qs-docx-p"><img data-picture="0" alt="&quot;A&quot;"></p>' +
-      '<table class="qs-docx-table"><tbody><tr><td><p class="qs-docx-p">a</p></td><td>&nbsp;</td></tr></tbody></table>' +
-      '</article>',
+      '<div class="qs-docx-wide"><table class="qs-docx-table"><tbody>' +
+      '<tr><td><p class="qs-docx-p">a</p></td><td>&nbsp;</td></tr></tbody></table></div></article>',
   )
   expect(text).toBe('Roof\n\nSlate\n\n<b> boldplain\n\none\n\ntwo\n\nwebbad\n\na\t')
   expect(pictures.map(({ type }) => type)).toEqual(['image/png'])
@@ -230,7 +231,9 @@ test('a form shows all of its text, wherever office programs keep it, and says w
     '1 at the foot',
     'i at the end',
   ])
-  expect(html).toContain('<td><table class="qs-docx-table"><tbody><tr><td><p class="qs-docx-p">first</p></td>')
+  expect(html).toContain(
+    '<td><div class="qs-docx-wide"><table class="qs-docx-table"><tbody><tr><td><p class="qs-docx-p">first</p></td>',
+  )
   expect(html).toContain('noted<sup>1</sup><sup>i</sup>')
   expect(leftOut).toEqual(['diagrams', 'charts', 'objects', 'inserted'])
 })
@@ -265,6 +268,35 @@ test('Arabic and Hebrew documents run from the right, and tracked changes are na
   ])
   expect(html).not.toContain('gone')
   expect(leftOut).toEqual(['changes'])
+})
+
+test('lines stand where their document has them, and figures in tables stay whole', () => {
+  const paragraph = (text: string, properties = '') =>
+    `<w:p><w:pPr>${properties}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
+  const right = '<w:jc w:val="right"/>'
+  const cells = [paragraph('Slate'), paragraph('€ 1,850.00', right), paragraph('12 boxes, used', right)]
+  const body = [
+    paragraph('Offer', '<w:pStyle w:val="Middle"/>'),
+    paragraph('left', '<w:pStyle w:val="Middle"/><w:jc w:val="left"/>'),
+    `<w:tbl><w:tr>${cells.map((cell) => `<w:tc>${cell}</w:tc>`).join('')}</w:tr></w:tbl>`,
+  ]
+  const { html } = parseDocxPreview(
+    base64({
+      'word/document.xml': `<w:document xmlns:w="w"><w:body>${body.join('')}</w:body></w:document>`,
+      'word/styles.xml':
+        '<w:styles xmlns:w="w"><w:style w:styleId="Middle"><w:pPr><w:jc w:val="center"/></w:pPr></w:style></w:styles>',
+    }),
+  )
+  expect(html.match(/<(p|td)[^>]*>/g)).toEqual([
+    '<p class="qs-docx-p qs-docx-center">',
+    '<p class="qs-docx-p">',
+    '<td>',
+    '<p class="qs-docx-p">',
+    '<td class="qs-docx-figure">',
+    '<p class="qs-docx-p qs-docx-end">',
+    '<td>',
+    '<p class="qs-docx-p qs-docx-end">',
+  ])
 })
 
 test('a written document may name its parts with any prefix', () => {

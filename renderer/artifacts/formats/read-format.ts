@@ -20,10 +20,14 @@ export interface ReadTable {
   sheets: (TableSheetView & { warning: string })[]
 }
 
-export async function readTable(file: TableFile & CutFile, lifetime: AbortSignal): Promise<ReadTable> {
-  const { fileName, mimeType, textContent, base64Content, truncated } = file
+export async function readTable(file: TableFile & OfficeFile, lifetime: AbortSignal): Promise<ReadTable> {
+  const { fileName, mimeType, size, textContent, base64Content, truncated } = file
   if (base64Content) requireWhole(file)
-  const { source, sheets } = await runInWorker('table', { fileName, mimeType, textContent, base64Content }, lifetime)
+  const { source, sheets } = await runInWorker(
+    'table',
+    { fileName, mimeType, size, textContent, base64Content },
+    lifetime,
+  )
   const partialFile = truncated ? translate('desktop.shared.artifacts.preview.largePartial') : ''
   const partialSheet = translate('desktop.shared.artifacts.parser.largePartial')
   return {
@@ -81,11 +85,11 @@ export async function readVisualEditingSafety(text: string, lifetime: AbortSigna
 }
 
 /** Of some files only the beginning was read. */
-type CutFile = Pick<ArtifactReadResult, 'truncated'>
-type OfficeFile = Pick<ArtifactReadResult, 'base64Content' | 'truncated'>
+type OfficeFile = Pick<ArtifactReadResult, 'size' | 'base64Content' | 'truncated'>
 
-/** A part of an office document is none. */
-function requireWhole({ base64Content, truncated }: OfficeFile): string | undefined {
+/** A part of an office document is none, and neither is a file without any content. */
+function requireWhole({ size, base64Content, truncated }: OfficeFile): string | undefined {
+  if (size === 0) throw new Error(wordFormatFailure(new FormatFailure('emptyFile')))
   if (truncated) throw new Error(wordFormatFailure(new FormatFailure('tooLarge')))
   return base64Content
 }

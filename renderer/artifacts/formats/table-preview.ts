@@ -10,15 +10,17 @@ export interface TablePreview {
   sheets: TableSheetView[]
 }
 
-export type TableFile = Pick<ArtifactReadResult, 'fileName' | 'mimeType' | 'textContent' | 'base64Content'>
+export type TableFile = Pick<ArtifactReadResult, 'fileName' | 'mimeType' | 'textContent' | 'base64Content'> &
+  Partial<Pick<ArtifactReadResult, 'size'>>
 
-export function parseTablePreview({ fileName, mimeType, textContent = '', base64Content }: TableFile): TablePreview {
+export function parseTablePreview(file: TableFile): TablePreview {
+  const { fileName, mimeType, size, textContent = '', base64Content } = file
   const extension = fileName.slice(fileName.lastIndexOf('.') + 1).toLowerCase()
   const mediaType = normalizeMediaType(mimeType)
   if (extension === 'tsv' || mediaType === 'text/tab-separated-values') return parseText('tsv', textContent, '\t')
   if (extension === 'csv' || mediaType === 'text/csv') return parseText('csv', textContent, ',')
   if (extension === 'xlsx' || extension === 'xlsm' || mediaType.includes('spreadsheetml')) {
-    if (!base64Content) throw new FormatFailure('missingXlsxBinary')
+    if (!base64Content) throw new FormatFailure(size === 0 ? 'emptyFile' : 'missingXlsxBinary')
     return { source: 'xlsx', sheets: parseXlsxPreview(base64Content) }
   }
   throw new FormatFailure('unsupportedTable')

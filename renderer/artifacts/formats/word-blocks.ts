@@ -1,3 +1,4 @@
+import { isFigure } from '@quillstead/office-package/figures'
 import type { OfficeParts, OfficeTarget } from '@quillstead/office-package/office-parts'
 import { isOn, lettersOf, nearest, shownIn, valueOf } from '@quillstead/office-package/word-text'
 import { childOf, descendants, elementsOf, type XmlElement } from '@quillstead/office-package/xml'
@@ -36,6 +37,8 @@ export interface ParagraphStyle {
   numbering?: XmlElement | undefined
   /** Whether its lines run from right to left. Undefined: the style on which it is based tells. */
   direction?: XmlElement | undefined
+  /** On which side its lines begin or end, likewise. */
+  alignment?: XmlElement | undefined
   basedOn?: string | undefined
 }
 
@@ -60,16 +63,18 @@ export function renderDocxTable(table: XmlElement, context: WordContext): Block 
     [...nearest(row, ['tc'])].map((cell) => {
       const blocks = readBlocks(cell, context)
       const columns = Number(valueOf(childOf(childOf(cell, 'tcPr'), 'gridSpan')))
-      const span = (columns > 1 ? ` colspan="${columns}"` : '') + (isFromRight ? ' dir="ltr"' : '')
-      return {
-        html: `<td${span}>${blocks.map(({ html }) => html).join('') || '&nbsp;'}</td>`,
-        text: blocks.flatMap(({ text }) => text || []).join(' '),
-      }
+      const text = blocks.flatMap((block) => block.text || []).join(' ')
+      const attributes =
+        (columns > 1 ? ` colspan="${columns}"` : '') +
+        (isFromRight ? ' dir="ltr"' : '') +
+        (text && isFigure(text) ? ' class="qs-docx-figure"' : '')
+      return { html: `<td${attributes}>${blocks.map(({ html }) => html).join('') || '&nbsp;'}</td>`, text }
     }),
   )
   const html = rows.map((cells) => `<tr>${cells.map((cell) => cell.html).join('')}</tr>`).join('')
+  const whole = `<table class="qs-docx-table"${isFromRight ? FROM_RIGHT : ''}><tbody>${html}</tbody></table>`
   return {
-    html: `<table class="qs-docx-table"${isFromRight ? FROM_RIGHT : ''}><tbody>${html}</tbody></table>`,
+    html: `<div class="qs-docx-wide">${whole}</div>`,
     text: rows.map((cells) => cells.map(({ text }) => text).join('\t')).join('\n'),
   }
 }
@@ -105,11 +110,13 @@ function paragraphHtml(paragraph: XmlElement, content: string, { styles, lists }
   if (!content.trim()) return ''
   const { tag, level } = docxHeadingOf(paragraph, styles)
   const properties = childOf(paragraph, 'pPr')
-  const direction = isFromRight(properties, styles) ? FROM_RIGHT : ''
-  if (level > 0) return `<${tag} class="qs-docx-h qs-docx-h${level}"${direction}>${content}</${tag}>`
+  const direction = isOn(inherited('direction', childOf(properties, 'bidi'), properties, styles)) ? FROM_RIGHT : ''
+  const alignment = ALIGNMENTS[valueOf(inherited('alignment', childOf(properties, 'jc'), properties, styles))] ?? ''
+  if (level > 0) return `<${tag} class="qs-docx-h qs-docx-h${level}${alignment}"${direction}>${content}</${tag}>`
   const style = styles.get(valueOf(childOf(properties, 'pStyle')))
   const item = lists.next(childOf(properties, 'numPr') ?? style?.numbering)
-  if (!item) return `<p class="qs-docx-p${style?.name === 'title' ? ' qs-docx-title' : ''}"${direction}>${content}</p>`
+  const title = style?.name === 'title' ? ' qs-docx-title' : ''
+  if (!item) return `<p class="qs-docx-p${title}${alignment}"${direction}>${content}</p>`
   // The document has the numbers of its items nowhere, and lets other blocks stand between them.
   const place = `data-level="${item.level}" data-marker="${escapeHtml(item.marker)}"`
   return `<p class="qs-docx-p qs-docx-item" ${place}${direction}>${content}</p>`
@@ -117,15 +124,28 @@ function paragraphHtml(paragraph: XmlElement, content: string, { styles, lists }
 
 const FROM_RIGHT = ' dir="rtl"'
 
-function isFromRight(properties: XmlElement | undefined, styles: ParagraphStyles): boolean {
-  let direction = childOf(properties, 'bidi')
+/** In paragraphs from the right, "right" is where lines end, too. */
+const ALIGNMENTS: Partial<Record<string, string>> = {
+  center: ' qs-docx-center',
+  right: ' qs-docx-end',
+  end: ' qs-docx-end',
+}
+
+/** What a paragraph says itself, or else its style, or one on which that is based. */
+function inherited(
+  name: 'direction' | 'alignment',
+  own: XmlElement | undefined,
+  properties: XmlElement | undefined,
+  styles: ParagraphStyles,
+): XmlElement | undefined {
+  let found = own
   let style = styles.get(valueOf(childOf(properties, 'pStyle')))
-  for (const known = new Set<ParagraphStyle>(); !direction && style && !known.has(style);) {
+  for (const known = new Set<ParagraphStyle>(); !found && style && !known.has(style);) {
     known.add(style)
-    direction = style.direction
+    found = style[name]
     style = style.basedOn === undefined ? undefined : styles.get(style.basedOn)
   }
-  return isOn(direction)
+  return found
 }
 
 /** What can stand within a line. Boxes can't, and are gathered. */

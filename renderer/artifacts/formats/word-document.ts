@@ -92,6 +92,7 @@ function readStyles(part: Uint8Array | undefined): ParagraphStyles {
         name,
         numbering: childOf(properties, 'numPr'),
         direction: childOf(properties, 'bidi'),
+        alignment: childOf(properties, 'jc'),
         basedOn: valueOf(childOf(style, 'basedOn')) || undefined,
       }
       styles.set(attributeOf(style, 'styleId'), found)

@@ -45,7 +45,8 @@ const paragraph = (content: string, properties = '') => `<w:p><w:pPr>${propertie
 const heading = (text: string, level: number) => paragraph(run(text), `<w:pStyle w:val="Heading${level}"/>`)
 const item = (text: string) => paragraph(run(text), '<w:numPr><w:numId w:val="1"/></w:numPr>')
 const row = (...cells: string[]) =>
-  `<w:tr>${cells.map((cell) => `<w:tc>${paragraph(run(cell))}</w:tc>`).join('')}</w:tr>`
+  `<w:tr>${cells.map((cell) => `<w:tc>${paragraph(run(cell), /^(€|Price|Total)/.test(cell) ? RIGHT : '')}</w:tc>`).join('')}</w:tr>`
+const RIGHT = '<w:jc w:val="right"/>'
 
 const PERMIT = [
   heading('Application for the chimney', 1),
@@ -57,6 +58,12 @@ const PERMIT = [
   item('Three photographs, and the drawing from 1931'),
   heading('When', 2),
   `<w:tbl>${row('Step', 'From')}${row('Scaffolding', '13 April')}</w:tbl>`,
+  heading('What it costs', 2),
+  `<w:tbl>${[
+    row('Item', 'What it is for', 'Quantity', 'Price', 'Total'),
+    row('Clay pot', 'Takes the place of the cracked one, in the same colour', '1', '€ 310.00', '€ 310.00'),
+    row('Scaffolding', 'Four weeks, on the side of the yard', '28 days', '€ 66.07', '€ 1,850.00'),
+  ].join('')}</w:tbl>`,
 ]
 
 const slide = (...lines: string[]) =>
