@@ -231,6 +231,17 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
       }
     },
 
+    messageAt(runId, seq) {
+      const root = rootOf(store, ledger.run(runId)!)
+      const isForChat = isChannelMediaType(originContentOf(root).mediaType)
+      const about = reader
+        .about(root.conversation, seq)
+        .find((run) => TOLD.has(run.kind) && run.first_seq <= root.first_seq && run.objective === null)
+      const message = about && messageOf(about)
+      // Whoever writes from a messenger could have all of it told to them.
+      return isForChat && message && !isChannelMediaType(message.content.mediaType) ? undefined : message
+    },
+
     runAt(runId, seq) {
       const run = ledger.run(runId)!
       const record = store.first<{ run: string | null }>(

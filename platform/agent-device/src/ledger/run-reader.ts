@@ -11,6 +11,8 @@ export interface RunReader {
   userMessage(run: Pick<RunRow, 'conversation' | 'message_seq'>): PlacedMessage
   /** Runs that began before a record of their conversation, as far as they count. */
   newestFirst(conversationId: string, beforeSeq: number): Iterable<RunRow>
+  /** The runs about the message that stands there, as far as they count. */
+  about(conversationId: string, messageSeq: number): RunRow[]
   /** The events of a conversation that belong to no run. */
   conversationEvents(conversationId: string): LedgerRecord[]
   record(conversationId: string, seq: number): LedgerRecord
@@ -52,6 +54,9 @@ export function createRunReader({ store }: Ledger): RunReader {
         store.first<RunRow>(`${SHOWN_RUNS} AND first_seq < ?2 ORDER BY first_seq DESC LIMIT 1`, conversationId, seq)
       for (let run = previous(beforeSeq); run; run = previous(run.first_seq)) yield run
     },
+
+    about: (conversationId, messageSeq) =>
+      store.all<RunRow>(`${SHOWN_RUNS} AND message_seq = ?2`, conversationId, messageSeq),
 
     conversationEvents: (conversationId) =>
       store

@@ -104,7 +104,7 @@ async function open(mode: string, mailTools: object[] = [...READING, toolNamed('
   agent = await openTestAgent({ mode, toolSources: [{ tools: (round) => sources.flatMap((one) => one.tools(round)) }] })
   const { device } = agent
   sources.push(
-    { tools: () => [createWebFetchTool(() => true)] },
+    { tools: () => [createWebFetchTool(TEST_TEXTS, () => true)] },
     createBrowserTools({ ...device, application: createBrowser() }),
     createServerTools({ ...device, ...createMailServer(mailTools), texts: TEST_TEXTS }),
     {

@@ -80,7 +80,7 @@ async function fetchPicture(address: string, isFromHere: boolean, signal: AbortS
     try {
       const { status, bytes, isTruncated } = await download(address, {
         signal: AbortSignal.any([signal, AbortSignal.timeout(MAX_FETCH_MS)]),
-        mostBytes: MAX_BYTES,
+        mostBytes: () => MAX_BYTES,
         isAllowed: (host) => isFromHere || isPublicAddress(host),
         mayBeLedTo: async () => true,
       })

@@ -1,8 +1,9 @@
-import { realpath, stat } from 'node:fs/promises'
+import { readdir, realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { isProjectPath } from '@quillstead/project-codec/project-path'
 import type { LastingLeave, Leave } from './leave.ts'
+import { looksOf } from './look-alikes.ts'
 import { ToolFailure } from './tool-failure.ts'
 
 /** Where the tools of one conversation work. */
@@ -182,6 +183,18 @@ async function realPath(file: string): Promise<string> {
   } catch (error) {
     const parent = path.dirname(file)
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT' || parent === file) throw error
-    return path.join(await realPath(parent), path.basename(file))
+    const folder = await realPath(parent)
+    const name = path.basename(file)
+    const lookAlike = await findLookAlike(folder, name)
+    return lookAlike === undefined ? path.join(folder, name) : realPath(path.join(folder, lookAlike))
   }
+}
+
+/** Models write names as they are usually typed. The only one that looks the same is meant. */
+async function findLookAlike(folder: string, name: string): Promise<string | undefined> {
+  const looks = looksOf(name)
+  const names = await readdir(folder).catch(() => [])
+  const found = names.filter((other) => looksOf(other) === looks)
+  // The very name may be there, too: a link that leads nowhere.
+  return found.length === 1 && found[0] !== name ? found[0] : undefined
 }

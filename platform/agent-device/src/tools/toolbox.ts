@@ -1,7 +1,7 @@
 import type { ToolSource } from '../tool-contract/tool.ts'
 import { currentTimeTool } from './current-time.ts'
 import { APPLY_PATCH, createApplyPatchTool } from './files/apply-patch.ts'
-import { diffFilesTool } from './files/diff-files.ts'
+import { createDiffFilesTool } from './files/diff-files.ts'
 import { createEditFileTool, EDIT_FILE } from './files/edit-file.ts'
 import { findFilesTool } from './files/find-files.ts'
 import { listDirectoryTool } from './files/list-directory.ts'
@@ -25,10 +25,10 @@ export function createToolbox(documents: DocumentTools): ToolSource {
     createWriteFileTool(documents),
     createEditFileTool(documents),
     createApplyPatchTool(documents.writer),
-    diffFilesTool,
+    createDiffFilesTool(documents.texts),
     // Commands are kept in hand by means that Windows doesn't have.
     ...(process.platform === 'win32' ? [] : [terminalTool]),
-    createWebFetchTool(),
+    createWebFetchTool(documents.texts),
     currentTimeTool,
   ]
   const forMembers = tools.filter((tool) => tool !== terminalTool)

@@ -18,6 +18,8 @@ export interface TestWorkplace extends Workplace {
   folder: string
   /** Uses a tool as the model does, without asking anybody. */
   use(name: string, args: object, signal?: AbortSignal): Promise<unknown>
+  /** What the model hears of a result. */
+  tell(name: string, result: object): string
   /** What the user would be asked before. */
   leave(name: string, args: object): Promise<Leave | null>
   remove(): void
@@ -75,6 +77,7 @@ export function createWorkplace(): TestWorkplace {
     ...workplace,
     use: async (name, args, signal = TEST_CALL.signal) =>
       toolNamed(name).run(args, workplace, { ...TEST_CALL, signal }),
+    tell: (name, result) => toolNamed(name).tell(result),
     leave: (name, args) => toolNamed(name).leave(args, workplace, runId),
     remove: () => rmSync(around, { recursive: true }),
   }

@@ -26,15 +26,12 @@ export function noteAttachments(
   }
 }
 
-/** Only what belongs to the conversation is found. */
+/** Only what belongs to the conversation is found. Sub-agents find what their conversation has, too. */
 export function findAttachment(journal: RunJournal, id: string, { conversationId, runId }: ToolCall): AttachmentRef {
-  const isKnown = journal
-    .kept(conversationId)
-    .keys()
-    .some((name) => name.startsWith(`${ATTACHMENT}${id}:`))
-  // Sub-agents find what their conversation has, too.
-  for (const { message } of isKnown ? journal.upTo(runId) : []) {
-    const found = message.attachments.find(({ contentRef }) => contentRef?.contentId?.value === id)
+  const prefix = `${ATTACHMENT}${id}:`
+  for (const name of journal.kept(conversationId).keys()) {
+    const message = name.startsWith(prefix) ? journal.messageAt(runId, Number(name.slice(prefix.length))) : undefined
+    const found = message?.attachments.find(({ contentRef }) => contentRef?.contentId?.value === id)
     if (found) return found
   }
   throw new ToolFailure('Nothing with this id is attached to the conversation')

@@ -183,6 +183,54 @@ test('a search finds what documents say, and tells which it couldn’t read', as
   })
 })
 
+test('a search names what may hold text and can’t be read, and reads large texts to their end', async () => {
+  write({
+    'old.doc': Buffer.from([0xd0, 0xcf, 0x11, 0xe0, 0]),
+    'table.ods': Buffer.from('PK\x03\x04\0'),
+    'photo.png': Buffer.from([0, 1]),
+    'film.mp4': Buffer.alloc(3 * 1024 ** 2),
+    'sales.csv': `${'2026;Ada;a usual line\n'.repeat(180_000)}2026;Ada;notice`,
+  })
+  const found = await work.use('search_files', { pattern: 'notice' })
+  expect(found).toMatchObject({
+    matches: [{ path: 'sales.csv', line_number: 180_001 }],
+    unread_names: ['old.doc', 'table.ods'],
+  })
+})
+
+test('lines around matches are told once', async () => {
+  const lines = Array.from({ length: 40 }, (_, index) => `Line ${index + 1}`)
+  write({ 'a.txt': lines.join('\n') })
+  const tellingOf = async (pattern: string) => {
+    const found = await work.use('search_files', { pattern, path: 'a.txt', context_lines: 5 })
+    return work.tell('search_files', found as object).split('\n')
+  }
+  expect(await tellingOf('Line')).toEqual(lines.map((line, index) => `a.txt:${index + 1}: ${line}`))
+  const numbers = (await tellingOf('Line (10|14|30)$')).map((line) => Number(/\d+/.exec(line)))
+  expect(numbers).toEqual([...Array(15).keys(), ...Array(11).keys()].map((step, place) => step + (place < 15 ? 5 : 25)))
+})
+
+test('a file is found by a name that only looks the same, and its folder is written to', async () => {
+  const folder = 'Vertr\u00e4ge'.normalize('NFD')
+  write({ [`${folder}/Ada\u2019s\u202fplan.txt`]: 'Paint it red', 'a b.txt': '1', 'a\u00a0b.txt': '2' })
+  expect(await work.use('read_file', { path: "Vertr\u00e4ge/Ada's plan.txt" })).toMatchObject({
+    content: 'Paint it red',
+  })
+  await work.use('write_file', { path: 'Vertr\u00e4ge/new.txt', content: 'New' })
+  expect(readdirSync(at()).filter((name) => name.startsWith('Vertr'))).toEqual([folder])
+  expect(await work.use('find_files', { glob: 'Vertr\u00e4ge/*' })).toMatchObject({ files: Array(2).fill({}) })
+  // Of two that look the same only the very name counts.
+  expect(await work.use('read_file', { path: 'a b.txt' })).toMatchObject({ content: '1' })
+  await expect(work.use('read_file', { path: 'a\u2009b.txt' })).rejects.toThrow()
+})
+
+test('documents are compared by what they say', async () => {
+  write({ 'old.docx': Buffer.from(wordDocument('Three months')), 'new.docx': Buffer.from(wordDocument('Six months')) })
+  expect(await work.use('diff_files', { path: 'old.docx', to_path: 'new.docx' })).toMatchObject({
+    diff: expect.stringMatching(/^-Three months\n(.*\n)*\+Six months$/m),
+  })
+})
+
 test('a text with many matches leaves room for others', async () => {
   write({ 'changelog.md': 'Mended\n'.repeat(200), 'notes.md': 'Mended' })
   const all = { matches: Array(11), more: [{ path: 'changelog.md', lines: 190 }] }

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { createContext, Script } from 'node:vm'
 import picomatch from 'picomatch'
 import type { WalkedFile } from '../../files/walk.ts'
+import { looksOf } from '../../tool-contract/look-alikes.ts'
 import { ToolFailure } from '../../tool-contract/tool-failure.ts'
 
 export interface Matcher {
@@ -54,15 +55,15 @@ export function createMatcher(regex: RegExp): Matcher {
 
 const PORTION = 1000
 
-/** Those whose path fits. A pattern without a slash means names in any folder. */
+/** Those whose path fits, as people see it. A pattern without a slash means names in any folder. */
 export async function* filesNamed(glob: string, files: AsyncIterable<WalkedFile>): AsyncGenerator<WalkedFile> {
-  const pattern = glob.replace(/^\.?\//, '')
+  const pattern = looksOf(glob.replace(/^\.?\//, ''))
   const nameOf = pattern.includes('/') ? (file: string) => file : path.posix.basename
   const { matching } = createMatcher(compileGlob(pattern))
   let portion: WalkedFile[] = []
 
   function* chosen(): Generator<WalkedFile> {
-    const [places] = matching([portion.map(({ relative }) => nameOf(relative))])
+    const [places] = matching([portion.map(({ relative }) => looksOf(nameOf(relative)))])
     for (const place of places!) yield portion[place]!
     portion = []
   }

@@ -87,6 +87,15 @@ test('one read waits for the end of a command, or for its question', async () =>
   expect((await use('read_terminal', { session_id, seconds: 600 })).output).toContain('Done\n')
 })
 
+test('a build that stands within a line is told of once', async () => {
+  agent = await openTestAgent({ mode: 'full_access' })
+  const { session } = await use('open_terminal', { command: 'printf "Com""piling"; sleep 8; echo " Do""ne"' })
+  const { session_id } = session
+  const reads: string[] = []
+  while (!reads.join('').includes('Done')) reads.push((await use('read_terminal', { session_id, seconds: 60 })).output)
+  expect(reads.length).toBeLessThanOrEqual(2)
+})
+
 test('of a flood the agent reads the end', async () => {
   agent = await openTestAgent({ mode: 'full_access' })
   await shows(await use('open_terminal', { command: 'seq 300000; echo "Do""ne"', description: '' }), 'Done')

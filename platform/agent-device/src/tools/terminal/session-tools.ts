@@ -101,7 +101,8 @@ export function createTerminalTools(sessions: TerminalSessions, journal: RunJour
     run({ session_id: id, seconds = READ_SECONDS }, _, call) {
       const session = find(id, call)
       const hasEnded = async (news: Unread, isStill: boolean): Promise<boolean> =>
-        news.isWithinLine() && (isStill || !(await session.terminal.isBusy()))
+        // What has been told once is no question any more: a build may stand there for minutes.
+        news.isWithinLine() && ((isStill && !news.isEmpty()) || !(await session.terminal.isBusy()))
       return read(session, seconds * 1000, call.signal, hasEnded)
     },
     waits: (_, { session }) => session.state === 'running',

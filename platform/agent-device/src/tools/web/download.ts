@@ -10,7 +10,8 @@ import { isSameSite } from './site-names.ts'
 
 export interface DownloadOptions {
   signal: AbortSignal
-  mostBytes: number
+  /** How much of such a file is read. */
+  mostBytes(file: Pick<Download, 'url' | 'contentType'>): number
   /** Which addresses may be connected to. */
   isAllowed(address: string): boolean
   /** Whether a page may lead on to another site. */
@@ -39,8 +40,8 @@ export async function download(address: string, options: DownloadOptions): Promi
     const { statusCode: status = 0, headers } = response
     try {
       if (status < 300 || status >= 400 || headers.location === undefined) {
-        const body = await read(unpacked(response), options)
-        return { url, status, contentType: headers['content-type'] ?? '', ...body }
+        const file = { url, contentType: headers['content-type'] ?? '' }
+        return { ...file, status, ...(await read(unpacked(response), options.mostBytes(file))) }
       }
       const next = URL.parse(headers.location, url)?.href ?? ''
       if (!isSameSite(url, next) && !(await options.mayBeLedTo(next))) {
@@ -97,7 +98,7 @@ export function unpacked(response: IncomingMessage): Readable {
   return pipeline(response, decoder, () => {})
 }
 
-async function read(body: Readable, { mostBytes }: DownloadOptions): Promise<Pick<Download, 'bytes' | 'isTruncated'>> {
+async function read(body: Readable, mostBytes: number): Promise<Pick<Download, 'bytes' | 'isTruncated'>> {
   const chunks: Buffer[] = []
   let length = 0
   for await (const chunk of body as AsyncIterable<Buffer>) {

@@ -1,3 +1,4 @@
+import { yieldToEventLoop } from '@quillstead/desktop-host-storage/yield-to-event-loop'
 import { convert } from 'html-to-text'
 
 export interface PageText {
@@ -5,19 +6,42 @@ export interface PageText {
   text: string
 }
 
-/** Converting as much as this takes 200 ms, and nothing else of the device runs meanwhile. */
-const MAX_HTML = 400_000
+/** Converting as much as this takes 100 ms, and nothing else of the device runs meanwhile. */
+const PORTION = 200_000
 /** Pages that are meant to be read are far from it. Others would take seconds. */
 const DEEPEST = 1000
 
 /** What there is to read on a page. Its links are told whole, so that the agent can follow them. */
-export function pageText(html: string, address: string): PageText {
+export async function pageText(html: string, address: string): Promise<PageText> {
   const title = /<title[^<>]*>([^<]{0,1000})/i.exec(html)?.[1] ?? ''
-  const content = withoutPrograms(html).slice(0, MAX_HTML)
-  return {
-    title: convert(title).replace(/\s+/g, ' ').trim(),
-    text: depthOf(content) > DEEPEST ? content.replace(/(<[^<>]*>|\s)+/g, ' ') : convert(content, optionsFor(address)),
+  const texts: string[] = []
+  for (const part of partsOf(withoutPrograms(html))) {
+    texts.push(depthOf(part) > DEEPEST ? part.replace(/(<[^<>]*>|\s)+/g, ' ') : convert(part, optionsFor(address)))
+    await yieldToEventLoop()
   }
+  return { title: convert(title).replace(/\s+/g, ' ').trim(), text: texts.join('\n\n') }
+}
+
+/** Each begins where the page has a new paragraph or row, if there is one. */
+function partsOf(html: string): string[] {
+  const parts: string[] = []
+  let isInTable = false
+  for (let start = 0; start < html.length;) {
+    const portion = html.slice(start, start + PORTION)
+    const isLast = start + PORTION >= html.length
+    const end = isLast ? portion.length : lastBreakIn(portion)
+    const part: string = (isInTable ? '<table>' : '') + portion.slice(0, end)
+    parts.push(part)
+    isInTable = part.toLowerCase().lastIndexOf('<table') > part.toLowerCase().lastIndexOf('</table')
+    start += end
+  }
+  return parts
+}
+
+function lastBreakIn(html: string): number {
+  const breaks = [...html.matchAll(/<(?:p|h[1-6]|div|section|article|table|tr|ul|ol|li|pre)\b/gi)]
+  const last = breaks.at(-1)?.index || html.lastIndexOf('<')
+  return last > 0 ? last : html.length
 }
 
 const optionsFor = (address: string) => ({
@@ -35,16 +59,17 @@ const optionsFor = (address: string) => ({
   ],
 })
 
-/** Many pages are mostly scripts. Without its end, one takes the rest of the page. */
-function withoutPrograms(html: string): string {
+/** Many pages are mostly scripts and pictures. Without its end, one takes the rest of the page. */
+function withoutPrograms(page: string): string {
+  const html = page.replace(/\bdata:[\w/+.;=-]*,[^"'\s<>)]*/g, '')
   const parts: string[] = []
   let start = 0
-  for (const begin = /<(script|style|svg)\b/gi; ;) {
+  for (const begin = /<(?:(script|style|svg)\b|!--)/gi; ;) {
     begin.lastIndex = start
     const program = begin.exec(html)
     parts.push(html.slice(start, program?.index))
     if (!program) return parts.join('')
-    const end = new RegExp(`</${program[1]}\\s*>`, 'gi')
+    const end = program[1] ? new RegExp(`</${program[1]}\\s*>`, 'gi') : /-->/g
     end.lastIndex = begin.lastIndex
     if (!end.test(html)) return parts.join('')
     start = end.lastIndex

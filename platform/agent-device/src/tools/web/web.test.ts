@@ -3,8 +3,9 @@ import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
+import { pdf } from '../../attachments/documents.fixture.ts'
 import type { ToolCall } from '../../tool-contract/tool.ts'
-import { TEST_CALL } from '../tools.fixture.ts'
+import { TEST_CALL, TEST_TEXTS } from '../tools.fixture.ts'
 import { createWebFetchTool } from './web-fetch-tool.ts'
 
 const workplace = { folder: null, ownFolder: '/', commandPath: '' }
@@ -17,7 +18,7 @@ async function fetchFrom(listener: RequestListener, path = '/', asked = call, fr
   const { port } = server.address() as AddressInfo
   try {
     const url = `http://localhost:${port}${path}`
-    return await createWebFetchTool(() => true).run({ url, from }, workplace, asked)
+    return await createWebFetchTool(TEST_TEXTS, () => true).run({ url, from }, workplace, asked)
   } finally {
     server.close()
     server.closeAllConnections()
@@ -37,18 +38,18 @@ test.each([
   'http://[fd00::1]/',
   'http://[fe80::1]/',
 ])('%s belongs to this machine or a private network', async (url) => {
-  await expect(createWebFetchTool().run({ url }, workplace, call)).rejects.toThrow('private networks')
+  await expect(createWebFetchTool(TEST_TEXTS).run({ url }, workplace, call)).rejects.toThrow('private networks')
 })
 
 test.each(['file:///etc/passwd', 'ftp://example.com/', 'nonsense'])('%s is no page', async (url) => {
-  await expect(createWebFetchTool().run({ url }, workplace, call)).rejects.toThrow('Only http')
+  await expect(createWebFetchTool(TEST_TEXTS).run({ url }, workplace, call)).rejects.toThrow('Only http')
 })
 
 test('a redirect to a private address is not followed', async () => {
   const server = createServer((_, response) => response.writeHead(302, { location: 'http://10.0.0.1/' }).end())
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
-  const tool = createWebFetchTool((address) => address === '127.0.0.1')
+  const tool = createWebFetchTool(TEST_TEXTS, (address) => address === '127.0.0.1')
   await expect(tool.run({ url }, workplace, call)).rejects.toThrow('private networks')
   server.close()
 })
@@ -115,4 +116,28 @@ test('a long page is read on where the last part ended', async () => {
   const long: RequestListener = (_, response) => response.end(`${'x'.repeat(40_000)}The end`)
   expect(await fetchFrom(long)).toMatchObject({ is_truncated: true, next: 40_000 })
   expect(await fetchFrom(long, '/', call, 40_000)).toMatchObject({ content: 'The end', is_truncated: false })
+})
+
+test('a very long page is read to its end, and so is a table in it', async () => {
+  const rows = Array.from({ length: 12_000 }, (_, row) => `<tr><td>Row ${row}</td><td>${row * 7}</td></tr>`)
+  const photo = `<img src="data:image/png;base64,${'QUJD'.repeat(100_000)}">`
+  const page = `${photo}<p>Some text</p>${'<!-- no text -->'.repeat(1000)}<table>${rows.join('')}</table><p>The end</p>`
+  const html: RequestListener = (_, response) => void response.writeHead(200, { 'content-type': 'text/html' }).end(page)
+  let text = ''
+  for (let from: number | undefined = 0; from !== undefined;) {
+    const part = (await fetchFrom(html, '/', call, from)) as { content: string; next?: number }
+    text += part.content
+    from = part.next
+  }
+  expect(text.match(/^Row \d+ +\d+$/gm)).toHaveLength(rows.length)
+  expect(text).toMatch(/^Some text\s+Row 0 [^]*The end$/)
+})
+
+test('a PDF is read as text, whatever its server calls it', async () => {
+  const server = (type: string): RequestListener => {
+    return (_, response) => void response.writeHead(200, { 'content-type': type }).end(pdf('The notice period'))
+  }
+  const content = expect.stringContaining('The notice period')
+  expect(await fetchFrom(server('application/pdf'))).toMatchObject({ content })
+  expect(await fetchFrom(server('application/octet-stream'), '/terms.pdf?v=2')).toMatchObject({ content })
 })
