@@ -6,8 +6,9 @@ export interface StreamFormat {
   /** Of so many tokens that were asked. */
   begin(model: string, input?: number): string
   text(text: string): string
-  think(text: string): string
-  call(id: string, tool: string, args: string): string
+  /** Some sign what their models think, and know it again by that. */
+  think(text: string, signature?: string): string
+  call(id: string, tool: string, args: string, signature?: string): string
   end(reason: 'done' | 'calls' | 'length'): string
   refusal(message: string): object
 }
@@ -17,7 +18,7 @@ export type ApiFormat = 'openai' | 'anthropic'
 /** Made anew for each answer. */
 export const FORMATS: Record<ApiFormat, () => StreamFormat> = { openai, anthropic }
 
-const USAGE = { input: 20, output: 10, cached: 5 }
+export const USAGE = { input: 20, output: 10, cached: 5 }
 
 function openai(): StreamFormat {
   let model = ''
@@ -35,11 +36,12 @@ function openai(): StreamFormat {
     },
     text: (text) => chunk({ content: text }),
     think: (text) => chunk({ reasoning_content: text }),
-    call(id, name, args) {
+    call(id, name, args, thought_signature) {
       const index = calls++
       const half = Math.ceil(args.length / 2)
+      const signed = thought_signature && { extra_content: { google: { thought_signature } } }
       return [
-        { index, id, type: 'function', function: { name, arguments: '' } },
+        { index, id, type: 'function', function: { name, arguments: '' }, ...signed },
         { index, function: { arguments: args.slice(0, half) } },
         { index, function: { arguments: args.slice(half) } },
       ]
@@ -81,11 +83,11 @@ function anthropic(): StreamFormat {
         },
       }) + named('ping', {}),
     text: (text) => block({ type: 'text', text: '' }, { type: 'text_delta', text }),
-    think: (text) =>
+    think: (text, signature = `signed:${randomUUID()}`) =>
       block(
         { type: 'thinking', thinking: '', signature: '' },
         { type: 'thinking_delta', thinking: text },
-        { type: 'signature_delta', signature: `signed:${randomUUID()}` },
+        { type: 'signature_delta', signature },
       ),
     call(id, name, args) {
       const half = Math.ceil(args.length / 2)
@@ -104,6 +106,6 @@ function anthropic(): StreamFormat {
   }
 }
 
-function event(data: object): string {
+export function event(data: object): string {
   return `data: ${JSON.stringify(data)}\n\n`
 }

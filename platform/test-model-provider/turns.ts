@@ -4,8 +4,8 @@ import type { IncomingHttpHeaders } from 'node:http'
 export type Turn = readonly (string | Step)[]
 
 export type Step =
-  | { do: 'think'; text: string }
-  | { do: 'call'; tool: string; arguments: object | string; id?: string }
+  | { do: 'think'; text: string; signature?: string }
+  | { do: 'call'; tool: string; arguments: object | string; id?: string; signature?: string }
   | { do: 'pause'; ms: number }
   /** Waits until `release` is called. */
   | { do: 'hold' }
@@ -34,12 +34,13 @@ export interface RequestBody {
   [field: string]: unknown
 }
 
-export const think = (text: string): Step => ({ do: 'think', text })
-export const call = (tool: string, args: object | string = {}, id?: string): Step => ({
+export const think = (text: string, signature?: string): Step => ({ do: 'think', text, signature })
+export const call = (tool: string, args: object | string = {}, id?: string, signature?: string): Step => ({
   do: 'call',
   tool,
   arguments: args,
   id,
+  signature,
 })
 export const pause = (ms: number): Step => ({ do: 'pause', ms })
 export const hold = (): Step => ({ do: 'hold' })
