@@ -48,6 +48,17 @@ test.each(['lang=en', 'lang=zh'])('the models section and its dialogs are open t
   expect(found).toEqual([])
 })
 
+test('a model with a long name leaves the settings as wide as they are', async () => {
+  await open('?settings=models')
+  await page.setViewportSize({ width: 1040, height: 800 })
+  await page.locator('.models-default button').click()
+  await page.locator('.model-settings [role="menuitem"]').first().click()
+  await page.getByRole('menuitemradio', { name: 'registry.studio.test' }).click()
+  await page.getByTitle(/^Studio computer · registry\.studio\.test.*Q4_K_M/).waitFor()
+  const settings = page.locator('.settings-shell__main')
+  expect(await settings.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
+})
+
 test('the dialog of the settings gives the focus back', async () => {
   await open('?settings')
   const settings = page.getByRole('dialog', { name: 'Settings' })

@@ -40,7 +40,7 @@ export function useSettingsRouting(isDialog: () => boolean = () => false) {
     return router.replace({ path, query: others, hash })
   }
 
-  const closesAfter = (purpose: SettingsPurpose) => isDialog() && route.query['settings_for'] === purpose
+  const isFor = (purpose: SettingsPurpose) => isDialog() && route.query['settings_for'] === purpose
 
-  return { closesAfter, activeSection, currentSection, sections, setActiveSection, goBack, t }
+  return { isFor, activeSection, currentSection, sections, setActiveSection, goBack, t }
 }

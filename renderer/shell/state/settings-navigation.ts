@@ -2,8 +2,8 @@ import type { Router } from 'vue-router'
 
 type SettingsRouter = Pick<Router, 'push' | 'currentRoute'>
 
-/** Whoever connects the first model goes on with the message. */
-export type SettingsPurpose = 'first-model'
+/** Whoever connects the first model goes on with the message. Others come to say which of their models understand images. */
+export type SettingsPurpose = 'first-model' | 'sight'
 
 let settingsRouter: SettingsRouter | undefined
 
@@ -17,7 +17,7 @@ export function hasSettings(): boolean {
   return settingsRouter !== undefined
 }
 
-/** Opens the settings above the current screen. `purpose` is what they close after. */
+/** Opens the settings above the current screen. `purpose` is what the user comes for. */
 export async function openSettingsSection(section = 'account', purpose?: SettingsPurpose): Promise<void> {
   if (!settingsRouter) throw new Error('The settings have no router yet')
   const { path, query, hash } = settingsRouter.currentRoute.value

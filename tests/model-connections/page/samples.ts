@@ -51,10 +51,14 @@ export function settingsRows(): ModelProviderRow[] {
       ],
       { name: 'Halden AI', validation },
     ),
-    endpointRow('studio', [sampleModel('Gable 12B')], {
-      name: 'Studio computer',
-      base_url: 'http://127.0.0.1:8080/v1',
-    }),
+    endpointRow(
+      'studio',
+      [
+        { id: LONG_NAME, origin: 'discovered', api_format: 'openai', vision_enabled: true },
+        sampleModel('Gable 12B', { origin: 'manual', context_window: 32_768, vision_enabled: true }),
+      ],
+      { name: 'Studio computer', base_url: 'http://127.0.0.1:8080/v1' },
+    ),
     endpointRow('walk', [sampleModel('Rope 7B')], { name: 'Rope Walk server', notice_code: 'validation_limited' }),
     providerRow('tern', [sampleModel('Tern 3'), sampleModel('Tern 3 Mini')], {
       name: 'Tern Labs',
@@ -87,6 +91,10 @@ export function settingsRows(): ModelProviderRow[] {
     endpointTemplateRow(),
   ]
 }
+
+/** Servers of one's own name models by where they come from. */
+const LONG_NAME =
+  'registry.studio.test/models/gable-understanding-instruct-thinking-235b-a22b-2027-01-preview-extended-context:Q4_K_M'
 
 function manySampleModels(count: number) {
   return Array.from({ length: count }, (_, index) => sampleModel(`Model ${index + 1}`))

@@ -1,8 +1,16 @@
-import type { ModelDescriptor } from '../../../model-connections/model-records.ts'
+import { DEVICE_DIRECT, type ModelDescriptor } from '../../../model-connections/model-records.ts'
 import { translate } from '../../../shell/text/translate.ts'
 
+/** Whether only the user knows if the model understands images: providers list names and nothing else. */
+export function isSightUncertain({
+  catalogSource,
+  origin,
+}: Pick<ModelDescriptor, 'catalogSource' | 'origin'>): boolean {
+  return catalogSource === DEVICE_DIRECT && origin !== 'curated'
+}
+
 /** What there is to know of a model, each in a word or a number. */
-export function modelTags({ origin, capabilities }: ModelDescriptor): string[] {
+export function modelTags({ origin, capabilities }: Pick<ModelDescriptor, 'origin' | 'capabilities'>): string[] {
   const { contextWindow, vision, reasoning, protocols = [] } = capabilities
   return [
     origin === 'manual' && translate('desktop.settings.models.modelList.manual'),

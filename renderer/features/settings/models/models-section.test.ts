@@ -2,7 +2,7 @@ import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import { modelConnectionService as service } from '../../../model-connections/model-connection-service.ts'
 import { getModelPreferenceStore } from '../../../model-connections/model-preferences.ts'
-import { endpointTemplateRow, providerRow } from '../../../model-connections/scripted-models.fixture.ts'
+import { endpointRow, endpointTemplateRow, providerRow } from '../../../model-connections/scripted-models.fixture.ts'
 import ModelSettingsPopover from '../../../model-connections/ModelSettingsPopover.vue'
 import { mountWithModels } from './models-section.fixture.ts'
 import ModelProviderCard from './ModelProviderCard.vue'
@@ -124,6 +124,18 @@ test('one change runs at a time, and models are not shown or hidden meanwhile', 
   card.$emit('modelVisibilityChange', { model: large!, visible: false })
   await flushPromises()
   expect(setVisibility).toHaveBeenCalledWith(expect.objectContaining({ providerId: 'halden' }), 'large', false)
+})
+
+test('whoever comes for it can say that a model understands images, and all else stays known', async () => {
+  const known = { id: 'gable', context_window: 5, reasoning_enabled: true, reasoning_efforts: ['low'] }
+  const studio = endpointRow('studio', [{ ...known, origin: 'discovered' }])
+  const { wrapper, catalog } = await mountWithModels(SettingsModelsSection, [halden, studio], { isForSight: true })
+  const [card, other] = wrapper.findAllComponents(ModelProviderCard).toReversed()
+  expect([card, other].map((each) => each!.findAll('.model-list').length)).toEqual([1, 1])
+  const add = vi.spyOn(service, 'addManualModel').mockResolvedValue({} as never)
+  card!.vm.$emit('modelSightChange', { model: catalog.snapshot().models.at(-1)!, sees: true })
+  await flushPromises()
+  expect(add.mock.calls[0]![1]).toMatchObject({ ...known, vision_enabled: true })
 })
 
 test('the default model keeps what else the user wants, and a conflict spoils one try only', async () => {

@@ -141,6 +141,24 @@ export function useModelsSettings() {
     )
   }
 
+  /** Whatever else is known of the model stays known. */
+  async function setSight(provider: ModelProviderDescriptor, model: ModelDescriptor, vision_enabled: boolean) {
+    if (operations.busy.value.length > 0) return
+    const { id, name, context_window, reasoning_enabled, reasoning_efforts, default_reasoning_effort } =
+      model.compatibilityModel
+    await operations.run(provider.connectionId, 'Failed to update what a model understands', () =>
+      service.addManualModel(provider, {
+        id,
+        display_name: name,
+        context_window,
+        vision_enabled,
+        reasoning_enabled,
+        reasoning_efforts: reasoning_efforts && [...reasoning_efforts],
+        default_reasoning_effort,
+      }),
+    )
+  }
+
   return {
     busy: operations.busy,
     defaultModel,
@@ -158,6 +176,7 @@ export function useModelsSettings() {
     addModel,
     removeModel,
     setVisibility,
+    setSight,
   }
 }
 
