@@ -8,6 +8,7 @@ import type { PreviewArtifact } from '../model/preview-artifact.ts'
 import QuillsteadArtifactOpenWithMenu from '../controls/QuillsteadArtifactOpenWithMenu.vue'
 import QuillsteadArtifactSourceEditor from '../editors/QuillsteadArtifactSourceEditor.vue'
 import ArtifactDocument from './ArtifactDocument.vue'
+import { type FileDraft, useDraftStore } from './draft-store.ts'
 import QuillsteadArtifactPreview from './QuillsteadArtifactPreview.vue'
 
 const artifactOf = (id: string) => ({ id, title: id, path: id, workspaceId: 'w', mimeType: '' }) as PreviewArtifact
@@ -69,6 +70,27 @@ test('a long text shows its beginning, as far as the wanted line, and goes on wh
   expect(editor().props('modelValue')).toBe('one\ntwo\nthree\nfour\n')
   expect(given).toHaveLength(3)
   expect(read).not.toHaveBeenCalled()
+})
+
+test('a file whose folder was moved says so in words, hands out what nobody has saved, and is back with it', async () => {
+  const read = vi.fn(async () => ({ textContent: 'old', isBinary: false }) as ArtifactReadResult)
+  read.mockRejectedValueOnce(new Error("ENOENT: no such file or directory, realpath '/home/ann/House'"))
+  const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  const pinia = createPinia()
+  useDraftStore(pinia).set('a', { text: 'old and new', baseText: 'old' } as FileDraft)
+  const shown = { draftKey: 'a', mode: 'rendered', allowActiveContent: true, showStatus: true } as const
+  const document = mount(ArtifactDocument, {
+    props: { ...shown, artifact: artifactOf('notes.txt'), workspace, repository: { read } },
+    global: { plugins: [pinia], stubs: { QuillsteadArtifactSourceEditor: true } },
+  })
+  onTestFinished(() => document.unmount())
+  await vi.waitFor(() => expect(document.findAll('button')).toHaveLength(2))
+  expect(document.text()).toContain('文件夹已不存在。')
+  await document.findAll('button')[0]!.trigger('click')
+  expect(copied).toHaveBeenCalledWith('old and new')
+  await document.findAll('button')[1]!.trigger('click')
+  const editor = () => document.findComponent(QuillsteadArtifactSourceEditor)
+  await vi.waitFor(() => expect(editor().props('modelValue')).toBe('old and new'))
 })
 
 test('another application gets the file with the last words', async () => {

@@ -1,7 +1,7 @@
 import { computed, onBeforeUnmount, shallowRef } from 'vue'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
 import { codeOf, messageOf } from '../../shell/diagnostics/thrown-values.ts'
-import { describeError, isAbortError, normalizeUiError } from '../../shell/diagnostics/ui-error.ts'
+import { describeError, isAbortError, isFolderGone, normalizeUiError } from '../../shell/diagnostics/ui-error.ts'
 import { networkStatusMonitor } from '../../shell/http/network-status.ts'
 import { translate } from '../../shell/text/translate.ts'
 import type { ArtifactReadResult } from '../model/artifact-repository.ts'
@@ -35,6 +35,8 @@ export function useArtifactLoad(options: ArtifactLoadOptions) {
     loading.value = options.isWanted()
     if (!loading.value) return
     const isCurrent = () => current === generation
+    // That its folder is gone has to show anew.
+    if (failure.value) isMissing.value = false
     failure.value = ''
     try {
       const given = initialRead
@@ -67,6 +69,7 @@ export function useArtifactLoad(options: ArtifactLoadOptions) {
     const details = { artifactId: id, path, code: codeOf(error), error: messageOf(error) }
     getLogger('QuillsteadArtifactPreview').warn('artifact preview load failed', details)
     isOffline.value = ['network', 'timeout'].includes(normalizeUiError(error).kind)
+    isMissing.value = isFolderGone(error)
     if (!isOffline.value) result.value = null
     failure.value = isOffline.value
       ? translate('desktop.shared.artifacts.offline', {}, '文件暂时无法更新，连接恢复后会自动重试。')

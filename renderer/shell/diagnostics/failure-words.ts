@@ -11,6 +11,7 @@ const CHINESE = {
   auth: '登录已过期，请重新登录。',
   permission: '无权执行该操作。',
   notFound: '目标不存在或已被删除。',
+  folderGone: '文件夹已不存在。',
   conflict: '当前状态已变化，请刷新后重试。',
   validation: '输入内容不符合要求。',
   outsideWorkspace: '路径不在此工作区内。',

@@ -140,6 +140,10 @@ function judge(error: unknown, { actionLabel, fallbackMessage }: UiErrorOptions)
     const message = wordRefusal(text) ?? (fallbackMessage || wordFailure('refused'))
     return { kind: 'validation', message, code: codeOf(error), retryable: false }
   }
+  if (isGoneFromDisk(error)) {
+    const message = wordFailure(isFolderGone(error) ? 'folderGone' : 'notFound')
+    return { kind: 'unknown', message, retryable: false, presentation: 'toast' }
+  }
   const byStatus = judgeStatus(status, text, fallbackMessage)
   if (byStatus) return byStatus
   if (/timeout|请求超时/i.test(text)) return timeout
@@ -148,6 +152,15 @@ function judge(error: unknown, { actionLabel, fallbackMessage }: UiErrorOptions)
   }
   const message = text || fallbackMessage || wordFailure('unknown')
   return { kind: 'unknown', message, retryable: false, presentation: 'toast' }
+}
+
+/** The shell looks for a workspace's folder before anything else. The system's own words are for nobody to read. */
+export function isFolderGone(error: unknown): boolean {
+  return isGoneFromDisk(error) && messageOf(error).includes('realpath')
+}
+
+function isGoneFromDisk(error: unknown): boolean {
+  return codeOf(error) === 'ENOENT' || messageOf(error).startsWith('ENOENT')
 }
 
 /** A failure of the agent runtime that goes by itself. */

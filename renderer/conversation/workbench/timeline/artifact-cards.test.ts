@@ -91,7 +91,7 @@ test('a file of a folder that was moved says so in words, and the next card of i
   const actions = openActions([SHEETS])
   actions.listMethods.mockRejectedValueOnce(new Error("ENOENT: no such file or directory, realpath '/roof'"))
   const file = methodsOf(TABLE, actions)
-  await vi.waitFor(() => expect(file.state.value?.error).toBe('desktop.workspaceFiles.failure.folderGone'))
+  await vi.waitFor(() => expect(file.state.value?.error).toBe('文件夹已不存在。'))
   const next = methodsOf(TABLE, actions)
   await vi.waitFor(() => expect(next.state.value).toMatchObject({ error: '', methods: [SHEETS] }))
 })

@@ -1,6 +1,6 @@
 import type { LocalOpenMethod } from '@quillstead/types/workspace-files'
 import { computed, type ComputedRef, reactive, watch } from 'vue'
-import { codeOf, messageOf } from '../../../shell/diagnostics/thrown-values.ts'
+import { describeError } from '../../../shell/diagnostics/ui-error.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import type { ConversationEntryArtifact } from '../../domain/entry.ts'
 import type { ArtifactOpenActions } from '../definitions/artifact-open-actions.ts'
@@ -41,7 +41,7 @@ export function useOpenMethods({ file, actions, workspaceRoot }: OpenMethodsInpu
       state.methods = (await actions()?.listMethods?.(file().id)) ?? []
     } catch (error) {
       // The next card asks anew: the folder may be found by then.
-      state.error = wordFailure(error) || translate('desktop.shared.artifacts.preview.openMethodsFailed')
+      state.error = describeError(error, translate('desktop.shared.artifacts.preview.openMethodsFailed'))
     }
     state.isLoading = false
   }
@@ -54,7 +54,7 @@ export function useOpenMethods({ file, actions, workspaceRoot }: OpenMethodsInpu
     try {
       await actions()?.openWith?.(file().id, id)
     } catch (error) {
-      state.error = wordFailure(error) || translate('desktop.shared.artifacts.preview.openFailed')
+      state.error = describeError(error, translate('desktop.shared.artifacts.preview.openFailed'))
     }
     state.isOpening = false
   }
@@ -92,13 +92,6 @@ function keptOf(actions: ArtifactOpenActions, identity: string): OpenMethodsStat
   const state = states.get(identity) ?? reactive<OpenMethodsState>({ isLoading: false, isOpening: false, error: '' })
   states.set(identity, state)
   return state
-}
-
-/** The system's own words for a folder that was moved are for nobody to read. */
-function wordFailure(error: unknown): string {
-  const message = messageOf(error)
-  const isGone = codeOf(error) === 'ENOENT' || message.startsWith('ENOENT')
-  return isGone ? translate('desktop.workspaceFiles.failure.folderGone') : message
 }
 
 function canOpenWith(file: ConversationEntryArtifact, { listMethods, openWith }: ArtifactOpenActions): boolean {
