@@ -19,7 +19,7 @@ import type {
 import { artifactKind, artifactLifecycle } from './artifacts.ts'
 import { interactionKind } from './conversations.ts'
 import { outputChannel } from './ledger-records.ts'
-import { enumWords, ifSet, withoutAbsent } from './product-record.ts'
+import { enumWords, everyMember, ifSet, withoutAbsent } from './product-record.ts'
 import { productProjectTaskTarget } from './project-tasks.ts'
 import {
   contentRef,
@@ -39,7 +39,7 @@ export const messageStatus = enumWords(MessageStatus, 'message status')
 
 export function projectedMessage(message: protocol.ProjectedMessage): ProjectedMessage {
   const presentation_template = presentationTemplate(message.presentationTemplate)
-  return withoutAbsent<ProjectedMessage>({
+  return everyMember<ProjectedMessage>()({
     message_id: id(message.messageId, 'message_id'),
     participant_id: optionalId(message.participantId),
     role: messageRole(message.role),

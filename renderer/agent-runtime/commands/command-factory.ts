@@ -1,4 +1,4 @@
-import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
+import { everyMember, withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
 import { parseProjectTaskTarget } from '@quillstead/types/project-task-target'
 import {
   ActivityId,
@@ -206,7 +206,7 @@ function turnFields(type: 'message.send' | 'goal.start', input: TurnCommandInput
   if (!text && type === 'goal.start') throw new Error('Goal requires text')
   if (!text && attachments.length === 0) throw new Error('Message requires text or attachments')
   const { activityId, modelSelection, modelDescriptor, productContext, presentationTemplate, turnSystemContext } = input
-  return {
+  return everyMember<TurnFields>()({
     participantId: ParticipantId(input.participantId),
     activityId: activityId ? ActivityId(activityId) : undefined,
     activityKind: input.activityKind ?? 'chat',
@@ -225,7 +225,7 @@ function turnFields(type: 'message.send' | 'goal.start', input: TurnCommandInput
     turnSystemContext:
       turnSystemContext === undefined ? undefined : requireTrimmed(turnSystemContext, 'Turn system context'),
     productContext: productContext && withoutAbsent(productContext),
-  }
+  })
 }
 
 function turnAttachment({ id, name, contentRef, path, mediaType, size, kind }: TurnAttachmentInput): TurnAttachment {

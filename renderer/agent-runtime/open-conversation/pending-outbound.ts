@@ -1,7 +1,8 @@
-import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
+import { everyMember, withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
 import { confirmsPendingOutbound } from '../../conversation/projections/pending-outbound.ts'
 import type { ConversationEntry, PendingOutbound } from '../../conversation/domain/entry.ts'
 import { type ConversationId, RunId } from '../../conversation/domain/identifiers.ts'
+import type { ShownExtras } from '../../conversation/domain/message-extras.ts'
 import type { TimelineAttachment } from '../../conversation/domain/snapshot.ts'
 import type { ConversationCommand, ConversationCommandOf, TurnAttachment } from '../commands/conversation-command.ts'
 import type { RecalledDraft } from '../session/turn-recall.ts'
@@ -46,9 +47,11 @@ export function createPendingOutboundEntry(command: TurnCommand): PendingOutboun
     approvalChoices: [],
     artifacts: [],
     attachments: attachments.length > 0 ? attachments.map(timelineAttachment) : undefined,
-    projectTaskTarget: projectTaskTarget && { ...projectTaskTarget },
-    presentationTemplate: presentationTemplate && { ...presentationTemplate },
-    requestedSkillRefs: command.requestedSkillRefs.length > 0 ? [...command.requestedSkillRefs] : undefined,
+    ...everyMember<ShownExtras>()({
+      projectTaskTarget: projectTaskTarget && { ...projectTaskTarget },
+      presentationTemplate: presentationTemplate && { ...presentationTemplate },
+      requestedSkillRefs: command.requestedSkillRefs.length > 0 ? [...command.requestedSkillRefs] : undefined,
+    }),
     activityKind,
     occurredAt: issuedAt,
     updatedAt: issuedAt,
@@ -58,7 +61,7 @@ export function createPendingOutboundEntry(command: TurnCommand): PendingOutboun
 
 /** What the message says, so that the user can change it. */
 export function draftOf({ text, attachments, projectTaskTarget, presentationTemplate, ...command }: TurnCommand) {
-  return withoutAbsent<RecalledDraft>({
+  return everyMember<RecalledDraft>()({
     text,
     attachments: attachments.map(({ artifactId, name, mediaType = '', size = 0, contentRef, path }) =>
       withoutAbsent({ id: artifactId, name, mediaType, size, status: 'ready', contentRef, previewUrl: path }),

@@ -1,9 +1,9 @@
 import type { ProductCommandAck, ProductConversation } from '@quillstead/types/conversations'
-import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 import type { ContentRef, LedgerPosition } from '@quillstead/types/product-record'
-import { parseProjectTaskTarget, type ProjectTaskTarget } from '@quillstead/types/project-task-target'
+import { parseProjectTaskTarget } from '@quillstead/types/project-task-target'
 import { decodeAgentLedgerCursor } from '@quillstead/agent-runtime-product-client/ledger-cursor'
-import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
+import { everyMember, withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
+import type { ShownExtras } from '../../conversation/domain/message-extras.ts'
 import type { ConversationSnapshot } from '../../conversation/domain/snapshot.ts'
 import type { LedgerMessage } from '../../conversation/ledger/ledger-message.ts'
 import { mapRunSourceMessages } from '../../conversation/ledger/run-source-messages.ts'
@@ -24,12 +24,9 @@ export interface TurnTarget {
 }
 
 /** A message that the user has taken back, to be changed and sent again. */
-export interface RecalledDraft {
+export interface RecalledDraft extends ShownExtras {
   text: string
   attachments: RecalledAttachment[]
-  projectTaskTarget?: ProjectTaskTarget
-  presentationTemplate?: PresentationTemplateRef
-  requestedSkillRefs?: string[]
 }
 
 export interface RecalledAttachment {
@@ -191,7 +188,7 @@ function idOf({ id, extra_data }: LedgerMessage): string {
 
 function draftOf({ content, extra_data = {} }: LedgerMessage): RecalledDraft {
   const { attachment_refs = [], project_task_target, presentation_template, requested_skill_refs } = extra_data
-  return withoutAbsent<RecalledDraft>({
+  return everyMember<RecalledDraft>()({
     text: typeof content === 'string' ? content : '',
     attachments: attachment_refs.map(({ content_ref, display_name }) => ({
       id: content_ref.content_id,

@@ -19,7 +19,7 @@ export interface ConversationModeDefinition {
   readonly submitKind: 'goal' | 'tool_guided'
   readonly icon: IconName
   readonly requiredToolsets: readonly string[]
-  /** What the agent is told beside a message, by phase. */
+  /** What a command carries along for the agent, by phase. `admitTurn` leaves it out, so nobody tells the agent yet. */
   readonly selectedSystemContext: string
   readonly activeSystemContext: string
 }

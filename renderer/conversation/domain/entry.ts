@@ -1,6 +1,5 @@
-import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
-import type { ProjectTaskTarget } from '@quillstead/types/project-task-target'
 import type { ActivityId, ApprovalId, ParticipantId, RunId } from './identifiers.ts'
+import type { ShownExtras } from './message-extras.ts'
 import type {
   ActivityKind,
   ApprovalOperation,
@@ -24,7 +23,7 @@ import type {
 } from './snapshot.ts'
 
 /** One row of a conversation with all that a screen shows of it. Absent members are left out, never empty. */
-export interface ConversationEntry {
+export interface ConversationEntry extends ShownExtras {
   readonly id: string
   /** The user's own message, which the agent hasn't confirmed yet. */
   readonly localSubmission?: boolean
@@ -34,15 +33,12 @@ export interface ConversationEntry {
   readonly kind: TimelineItemKind
   readonly status: TimelineItemStatus
   readonly text: string
-  readonly projectTaskTarget?: ProjectTaskTarget
-  readonly presentationTemplate?: PresentationTemplateRef
   readonly operationToolSelection?: OperationToolSelection
   readonly sourceChannel?: SourceChannel
   readonly tool?: TimelineToolCall
   readonly interaction?: ConversationInteraction
   readonly contextCompaction?: ContextCompaction
   readonly interSessionOrigin?: InterSessionOrigin
-  readonly requestedSkillRefs?: readonly string[]
   readonly participantId?: ParticipantId
   readonly participantName: string
   readonly participantAvatar?: string

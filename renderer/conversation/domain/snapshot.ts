@@ -1,7 +1,5 @@
 import type { AskedTaskDocument, LastingLeaveDocument, LeaveQuestion } from '@quillstead/types/interaction-documents'
-import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 import type { ContentRef } from '@quillstead/types/product-record'
-import type { ProjectTaskTarget } from '@quillstead/types/project-task-target'
 import type {
   ActivityId,
   ApprovalId,
@@ -13,6 +11,7 @@ import type {
   RunId,
   TimelineItemId,
 } from './identifiers.ts'
+import type { ShownExtras } from './message-extras.ts'
 import { isTerminalRunStatus, type RunStatus, type RunWaitReason, type TimelineItemStatus } from './status-tests.ts'
 
 export type { RunStatus, RunWaitReason, TimelineItemStatus }
@@ -222,7 +221,7 @@ export type TimelineItemKind =
   | 'system'
 
 /** One row of the conversation. */
-export interface ConversationTimelineItem {
+export interface ConversationTimelineItem extends ShownExtras {
   readonly id: TimelineItemId
   /** The parts of one message of the agent share it. */
   readonly messageId?: string
@@ -247,9 +246,6 @@ export interface ConversationTimelineItem {
   readonly contextCompaction?: ContextCompaction
   /** An answer that shows before its run has ended. */
   readonly provisional?: boolean
-  readonly projectTaskTarget?: ProjectTaskTarget
-  readonly presentationTemplate?: PresentationTemplateRef
-  readonly requestedSkillRefs?: readonly string[]
   readonly interSessionOrigin?: InterSessionOrigin
   /** The messaging channel by which a message came. */
   readonly sourceChannel?: SourceChannel

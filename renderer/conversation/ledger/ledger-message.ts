@@ -1,8 +1,6 @@
 /** Messages as the ledger's projection holds them. Numbers that may be large are decimal texts. */
 import type { RuntimeFailureDisplay } from '@quillstead/agent-runtime-product-client/page'
-import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 import type { ContentRef } from '@quillstead/types/product-record'
-import type { ProjectTaskTarget } from '@quillstead/types/project-task-target'
 import type { AttachmentRef, ContextCompactionStatus } from '@quillstead/types/projection'
 import type {
   ChatMessage,
@@ -10,6 +8,7 @@ import type {
   ChatToolCall,
   StreamItem,
 } from '../../agent-runtime/messages/chat-message.ts'
+import type { MessageExtras } from '../domain/message-extras.ts'
 import type { AskedLeave } from '../domain/snapshot.ts'
 
 /**
@@ -21,7 +20,7 @@ export interface LedgerMessage extends ChatMessage {
   extra_data?: LedgerMessageData
 }
 
-export interface LedgerMessageData extends ChatMessageData {
+export interface LedgerMessageData extends ChatMessageData, Partial<MessageExtras> {
   /** Other identifiers of the same message. */
   message_aliases?: string[]
   participant_id?: string
@@ -31,9 +30,6 @@ export interface LedgerMessageData extends ChatMessageData {
   ledger_record_id?: string
   ledger_conversation_seq?: string
   attachment_refs?: AttachmentRef[]
-  requested_skill_refs?: string[]
-  presentation_template?: PresentationTemplateRef
-  project_task_target?: ProjectTaskTarget
   /** The messenger through which the user has written. */
   channel_provider?: string
   /** The name that they have there. */

@@ -1,11 +1,12 @@
 import { projectTaskTargetFromEvent } from '@quillstead/agent-runtime-product-client/event-readers'
+import { everyMember } from '@quillstead/agent-runtime-product-client/product-record'
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
 import { parsePresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 import type { ContentRef } from '@quillstead/types/product-record'
 import { textOrEmpty } from '@quillstead/types/untested-values'
 import { ChatMessageStatus } from '../../agent-runtime/messages/chat-message.ts'
 import { applyImportedProjection, attachmentRefsOf, filesOfAttachments, textsOf, userWordsOf } from './event-data.ts'
-import type { EventData, LedgerProjectionChange, LedgerProjectionHost } from './projection-types.ts'
+import type { ChangedExtras, EventData, LedgerProjectionChange, LedgerProjectionHost } from './projection-types.ts'
 import { messageAt } from './stream-items.ts'
 import { contentRefOf, decimalOf, enumWordOf, identifierOf } from './wire-readers.ts'
 
@@ -88,7 +89,7 @@ export async function importMessage(
 
   const attachmentRefs = attachmentRefsOf(data.attachment_refs)
   const messageIndex = enumWordOf(data.role).endsWith('_USER')
-    ? projector.upsertUserMessage({ messageId, text, attachmentRefs, record })
+    ? projector.upsertUserMessage({ messageId, text, attachmentRefs, record, extras: {} })
     : projector.ensureAssistantMessage(messageId, record.run_id, record.occurred_at)
   const message = messageAt(projector.messages, messageIndex)
   message.content = text
@@ -126,9 +127,11 @@ async function showUserMessage(
     record,
     channelProvider,
     channelSender,
-    requestedSkillRefs: isNew || data.requested_skill_refs ? textsOf(data.requested_skill_refs) : undefined,
-    presentationTemplate: parsePresentationTemplateRef(data.presentation_template) ?? absent,
-    projectTaskTarget: projectTaskTargetFromEvent(data.project_task_target) ?? absent,
+    extras: everyMember<ChangedExtras>()({
+      requested_skill_refs: isNew || data.requested_skill_refs ? textsOf(data.requested_skill_refs) : undefined,
+      presentation_template: parsePresentationTemplateRef(data.presentation_template) ?? absent,
+      project_task_target: projectTaskTargetFromEvent(data.project_task_target) ?? absent,
+    }),
   })
   return { messageIndex }
 }

@@ -56,7 +56,7 @@ export function applyRunParticipant({ runs }: IndexedMessages, message: LedgerMe
 }
 
 export function upsertUserMessage(state: IndexedMessages, update: UserMessageUpdate): number {
-  const { messageId, text, attachmentRefs, record, channelProvider, channelSender } = update
+  const { messageId, text, attachmentRefs, record, channelProvider, channelSender, extras } = update
   const data: LedgerMessageData = {
     ledger_record_id: record.record_id,
     ledger_conversation_seq: record.conversation_seq,
@@ -64,11 +64,7 @@ export function upsertUserMessage(state: IndexedMessages, update: UserMessageUpd
     attachment_refs: attachmentRefs,
     ...(channelProvider && { channel_provider: channelProvider }),
     ...(channelSender && { channel_sender: channelSender }),
-    ...(update.requestedSkillRefs && { requested_skill_refs: update.requestedSkillRefs }),
-    ...(update.presentationTemplate !== undefined && {
-      presentation_template: update.presentationTemplate ?? undefined,
-    }),
-    ...(update.projectTaskTarget !== undefined && { project_task_target: update.projectTaskTarget ?? undefined }),
+    ...Object.fromEntries(Object.entries(extras).map(([name, extra]) => [name, extra ?? undefined])),
   }
   const index =
     state.messageIndexes.get(messageId) ??

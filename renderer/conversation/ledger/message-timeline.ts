@@ -1,5 +1,6 @@
-import { withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
+import { everyMember, withoutAbsent } from '@quillstead/agent-runtime-product-client/product-record'
 import { ActivityId, ParticipantId, RunId, TimelineItemId } from '../domain/identifiers.ts'
+import type { ShownExtras } from '../domain/message-extras.ts'
 import type {
   ContextCompaction,
   ConversationActivity,
@@ -99,9 +100,11 @@ export function projectMessageTimelineItems(context: MessageTimelineContext): vo
     ...(type === 'user' && {
       turnId: messageId,
       clientMessageId: messageId,
-      projectTaskTarget: data.project_task_target,
-      presentationTemplate: data.presentation_template,
-      requestedSkillRefs: data.requested_skill_refs?.length ? data.requested_skill_refs : undefined,
+      ...everyMember<ShownExtras>()({
+        projectTaskTarget: data.project_task_target,
+        presentationTemplate: data.presentation_template,
+        requestedSkillRefs: data.requested_skill_refs?.length ? data.requested_skill_refs : undefined,
+      }),
       sourceChannel: data.channel_provider
         ? { provider: data.channel_provider, ...(data.channel_sender && { sender: data.channel_sender }) }
         : undefined,

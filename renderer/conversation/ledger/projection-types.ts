@@ -2,12 +2,11 @@
 import type { RuntimeFailureDisplay } from '@quillstead/agent-runtime-product-client/page'
 import type { JsonObject } from '@quillstead/types/json-object'
 import type { ProductLedgerRecord } from '@quillstead/types/ledger-records'
-import type { PresentationTemplateRef } from '@quillstead/types/presentation-template-ref'
 import type { ContentRef } from '@quillstead/types/product-record'
-import type { ProjectTaskTarget } from '@quillstead/types/project-task-target'
 import type { AttachmentRef, ProductProjection } from '@quillstead/types/projection'
 import type { ProjectedActivity as StoredActivity, ProjectedRun } from '@quillstead/types/run-records'
 import type { ChatMessageStatus } from '../../agent-runtime/messages/chat-message.ts'
+import type { MessageExtras } from '../domain/message-extras.ts'
 import type { ChatArtifactEntry, LedgerMessage, NoteArtifactPresentation, ProjectedToolCall } from './ledger-message.ts'
 
 export type { ProjectedRun }
@@ -136,11 +135,11 @@ export interface UserMessageUpdate {
   record: ProductLedgerRecord
   channelProvider?: string
   channelSender?: string
-  /** Of these three, what is absent stays as it was, and null takes it away. */
-  requestedSkillRefs?: string[]
-  presentationTemplate?: PresentationTemplateRef | null
-  projectTaskTarget?: ProjectTaskTarget | null
+  extras: ChangedExtras
 }
+
+/** What is absent stays as it was, and null takes it away. */
+export type ChangedExtras = { [Name in keyof MessageExtras]?: MessageExtras[Name] | null }
 
 export interface ContentReading {
   /** Reads nothing when the known text is the very content. */

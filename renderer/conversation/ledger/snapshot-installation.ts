@@ -1,5 +1,6 @@
 import { projectionHydrationContentRefs } from '@quillstead/agent-runtime-product-client/projection-content-refs'
 import { isSupportedProjectionSnapshotSchema } from '@quillstead/agent-runtime-product-client/projection-schema'
+import { everyMember } from '@quillstead/agent-runtime-product-client/product-record'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type {
   OutputCheckpoint,
@@ -10,6 +11,7 @@ import type {
   ProjectedStreamOutput,
   ProjectedToolInvocation,
 } from '@quillstead/types/projection'
+import type { MessageExtras } from '../domain/message-extras.ts'
 import { endAnswerOfRun, upsertCoordinationIngress, type WorkState } from './activity-lifecycle.ts'
 import { placeArtifact } from './artifact-entries.ts'
 import { mergeRunAssistantMessage } from './chat-message-helpers.ts'
@@ -157,9 +159,11 @@ async function installMessage(
     conversation_id: state.conversationId,
     run_id: source_run_id,
     attachment_refs,
-    requested_skill_refs: stored.requested_skill_refs,
-    project_task_target: stored.project_task_target,
-    presentation_template: stored.presentation_template,
+    ...everyMember<MessageExtras>()({
+      requested_skill_refs: stored.requested_skill_refs,
+      project_task_target: stored.project_task_target,
+      presentation_template: stored.presentation_template,
+    }),
     ...(channelProvider && { channel_provider: channelProvider }),
     ...(channelSender && { channel_sender: channelSender }),
     ...(stored.partial_reason && { partial_reason: stored.partial_reason }),

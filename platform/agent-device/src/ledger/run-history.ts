@@ -272,20 +272,15 @@ function projectedMessage(
   record: LedgerRecord,
   message: MessageAccepted | MessageCommitted | MessagePartiallyCommitted,
 ): ProjectedMessage {
-  const reason = 'reason' in message ? message.reason : undefined
+  const { $typeName: _, $unknown: __, ...told } = message
+  const reason = 'reason' in told ? told.reason : undefined
   return create(ProjectedMessageSchema, {
-    messageId: message.messageId,
+    ...told,
     participantId: record.participantId,
-    role: message.role,
-    contentRef: message.contentRef,
     status: reason === undefined ? MessageStatus.COMMITTED : MessageStatus.PARTIAL,
     partialReason: reason,
     sourceRunId: record.runId,
     committedAt: record.occurredAt,
-    attachmentRefs: message.attachmentRefs,
-    requestedSkillRefs: message.requestedSkillRefs,
-    presentationTemplate: message.presentationTemplate,
-    projectTaskTarget: message.projectTaskTarget,
   })
 }
 
