@@ -108,6 +108,14 @@ test('what a provider refuses in the middle of its answer is shortened, but noth
   expect(await agent.outcome(await agent.ask('Go on'))).toMatchObject({ said: ['Fine.'] })
 })
 
+test('what is refused halfway isn’t begun again behind its first half, though earlier messages could go', async () => {
+  const tooLong = send({ error: { message: 'The context size is 4096 tokens' } })
+  agent = await openTestAgent({ turns: [['One.'], ['Two.'], ['Half ', tooLong]] })
+  for (const text of ['first ', 'second ']) await agent.ask(text.repeat(1000))
+  expect(await agent.outcome(await agent.ask('Go on'))).toMatchObject({ status: 'failed', said: ['Half '] })
+  expect(agent.provider.requests).toHaveLength(3)
+})
+
 test('one refused effort leaves the others', async () => {
   agent = await openTestAgent({
     turns: (request) => (request.body.reasoning_effort === 'max' ? [refuse(400)] : ['Hi.']),
