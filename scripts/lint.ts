@@ -11,7 +11,7 @@ const graph = readImportGraph(ROOT)
 const faults = [
   ...checkImports(ROOT, graph),
   ...checkUncalled(graph),
-  ...checkUncalledExports(ROOT, graph.keys()),
+  ...checkUncalledExports(ROOT, graph),
   ...checkTexts(ROOT),
   ...checkFailureWords(ROOT),
   ...checkStyles(ROOT),

@@ -132,13 +132,29 @@ test('names code that nothing calls, and knows when something does', () => {
 })
 
 test('names what is exported for nobody, and knows when somebody uses it', () => {
-  const files = {
-    'shell/a.ts': 'export const used = 1\nexport function lost() {}\nexport class Kept {}\nexport const listed = 2',
-    'shell/a.test.ts': "import { lost } from './a.ts'",
-    'renderer/Button.vue': '<template>{{ used }}{{ listed }}</template>',
-  }
-  const faults = checkUncalledExports(tree(files), Object.keys(files), ['Kept', 'listed'])
-  expect(faults.map((fault) => fault.split(/;| is/, 1)[0])).toEqual(['shell/a.ts: nothing uses lost', 'listed'])
+  const exporting = (...names: string[]) => names.map((name) => `export function ${name}() {}`).join('\n')
+  const root = tree({
+    'shell/a.ts': exporting('update', 'Kept', 'listed', 'passedOn', 'renamed', 'dropped'),
+    'shell/whole.ts': exporting('loaded', 'left'),
+    'shell/a.test.ts': "import { update } from './a.ts'",
+    // Names are the same in many places.
+    'shell/b.ts': "import { listed } from './a.ts'; export const update = listed; update()",
+    'shell/neighbours.ts': "export { passedOn, dropped, renamed as other } from './a.ts'",
+    'shell/late.ts': "export const load = () => import('./whole.ts')",
+    'renderer/Button.vue': `
+      <script setup>
+      import { other, passedOn } from '../shell/neighbours.ts'
+      import { load } from '../shell/late.ts'
+      void load().then(({ loaded }) => loaded())
+      </script>`,
+  })
+  const faults = checkUncalledExports(root, readImportGraph(root), ['Kept', 'listed'])
+  expect(faults.map((fault) => fault.split(/;| is/, 1)[0])).toEqual([
+    'shell/a.ts: nothing uses update',
+    'shell/a.ts: nothing uses dropped',
+    'shell/whole.ts: nothing uses left',
+    'listed',
+  ])
 })
 
 test("keeps the translation library's own functions in their room", () => {

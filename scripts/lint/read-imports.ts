@@ -6,6 +6,14 @@ export interface Import {
   line: number
   /** Loaded only when the code gets there. */
   isLazy: boolean
+  taken: readonly Taken[]
+}
+
+/** A name that a file exports, as another one wants it. "*" is everything. */
+export interface Taken {
+  name: string
+  /** The other one exports it as well, by this name. */
+  passedOnAs?: string
 }
 
 /** Every import and re-export of a script or a Vue component; also `import('…')` in types. */
@@ -13,23 +21,39 @@ export function readImports(file: string, source: string): Import[] {
   return scriptsOf(file, source).flatMap(({ code, start }) => {
     const parsed = parseSync(`${file}.ts`, code)
     const { staticImports, staticExports, dynamicImports } = parsed.module
-    const reexports = staticExports.flatMap(({ entries }) => entries.flatMap((entry) => entry.moduleRequest ?? []))
-    const imports = new Map<number, { specifier: string; isLazy: boolean }>()
-    for (const request of [...staticImports.map((entry) => entry.moduleRequest), ...reexports]) {
-      imports.set(request.start, { specifier: request.value, isLazy: false })
+    const imports = new Map<number, Omit<Import, 'line'>>()
+    for (const { moduleRequest, entries } of staticImports) {
+      // Of a text that a file is built into, others call what they want.
+      const isText = moduleRequest.value.includes('?')
+      const taken = isText ? EVERYTHING : entries.map(({ importName }) => ({ name: nameOf(importName) }))
+      imports.set(moduleRequest.start, { specifier: moduleRequest.value, isLazy: false, taken })
+    }
+    for (const { moduleRequest, importName, exportName } of staticExports.flatMap(({ entries }) => entries)) {
+      if (!moduleRequest) continue
+      const taken = [...(imports.get(moduleRequest.start)?.taken ?? [])]
+      taken.push({ name: nameOf(importName), passedOnAs: nameOf(exportName) })
+      imports.set(moduleRequest.start, { specifier: moduleRequest.value, isLazy: false, taken })
     }
     for (const { moduleRequest } of dynamicImports) {
       const text = code.slice(moduleRequest.start, moduleRequest.end)
-      if (/^['"]/.test(text)) imports.set(moduleRequest.start, { specifier: text.slice(1, -1), isLazy: true })
+      if (!/^['"]/.test(text)) continue
+      imports.set(moduleRequest.start, { specifier: text.slice(1, -1), isLazy: true, taken: EVERYTHING })
     }
     // Walking the whole tree takes longer than all the rest, and hardly any file needs it.
     if (code.split(/\bimport\(/).length - 1 > dynamicImports.length) {
       new Visitor({
-        TSImportType: ({ source }) => void imports.set(source.start, { specifier: source.value, isLazy: false }),
+        TSImportType: ({ source }) =>
+          void imports.set(source.start, { specifier: source.value, isLazy: false, taken: EVERYTHING }),
       }).visit(parsed.program)
     }
     return [...imports].map(([index, entry]) => ({ ...entry, line: lineAt(source, start + index) }))
   })
+}
+
+const EVERYTHING: readonly Taken[] = [{ name: '*' }]
+
+function nameOf({ kind, name }: { kind: string; name: string | null }): string {
+  return name ?? (kind === 'Default' ? 'default' : '*')
 }
 
 function scriptsOf(file: string, source: string): { code: string; start: number }[] {

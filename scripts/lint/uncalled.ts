@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { ImportGraph } from './import-graph.ts'
+import type { Taken } from './read-imports.ts'
 
 /** Here code begins to run. All other code is called from there, or by nobody. Folders end with a slash. */
 const BEGINNINGS = [
@@ -110,6 +111,13 @@ export const UNCALLED_EXPORTS: readonly (readonly [what: string, ...names: strin
     'QUILLSTEAD_KNOWN_COMMAND_COUNT',
     'isInvalidCommandPayloadResult',
   ],
+  ['one part of a command, which the application compares as a whole', 'preparedProjectTaskTargetMatches'],
+  ['what an agent streams, by its name', 'describeStreamEvent'],
+  [
+    'whoever asks just once what a plug-in can do, or what is left to clean up',
+    'isDeviceCapabilityEnabled',
+    'snapshot',
+  ],
   ['a part of the start that runs by itself', 'resolveStartupPhaseOrder', 'runStartupPhases'],
   ['tools of the shell', 'ensureDirectoryPath', 'normalizeSlug', 'sqliteAll', 'sqliteGet', 'timedSync'],
 ]
@@ -134,30 +142,55 @@ export function checkUncalled(graph: ImportGraph, listed = UNCALLED_FILES): stri
   ]
 }
 
-/** Exported functions and values whose names stand nowhere else, but for tests; and what the list names without need. */
+/** Exported functions and values that no file but tests takes from where they are; and what the list names without need. */
 export function checkUncalledExports(
   root: string,
-  files: Iterable<string>,
+  graph: ImportGraph,
   listed = UNCALLED_EXPORTS.flatMap(([, ...names]) => names),
 ): string[] {
-  const mentions = new Map<string, number>()
-  const exported = new Map<string, string>()
-  for (const file of files) {
-    if (IN_TESTS.test(file) || file === THIS_FILE) continue
-    const source = readFileSync(path.join(root, file), 'utf8')
-    for (const [name] of source.matchAll(/[\w$]+/g)) mentions.set(name, (mentions.get(name) ?? 0) + 1)
-    if (isIn(file, BEGINNINGS) || isIn(file, UNCALLED_FILES)) continue
-    for (const [, name] of source.matchAll(EXPORT)) exported.set(name!, file)
-  }
-  const uncalled = new Map([...exported].filter(([name]) => mentions.get(name) === 1))
-  const unlisted = [...uncalled].filter(([name]) => !listed.includes(name))
-  const needless = listed.filter((name) => !uncalled.has(name))
+  const code = [...graph.keys()].filter((file) => !IN_TESTS.test(file))
+  const sources = new Map(code.map((file) => [file, readFileSync(path.join(root, file), 'utf8')]))
+  const isTaken = createTakenTest(graph, sources)
+  const uncalled = code
+    .filter((file) => !isIn(file, BEGINNINGS) && !isIn(file, UNCALLED_FILES))
+    .flatMap((file) => Array.from(sources.get(file)!.matchAll(EXPORT), ([, name]) => ({ file, name: name! })))
+    .filter(({ file, name }) => mentions(sources.get(file)!, name) === 1 && !isTaken(file, name))
+  const unlisted = uncalled.filter(({ name }) => !listed.includes(name))
+  const needless = listed.filter((known) => !uncalled.some(({ name }) => name === known))
   return [
     ...unlisted.map(
-      ([name, file]) => `${file}: nothing uses ${name}; remove it, or name it in scripts/lint/uncalled.ts`,
+      ({ file, name }) => `${file}: nothing uses ${name}; remove it, or name it in scripts/lint/uncalled.ts`,
     ),
     ...needless.map((name) => `${name} is used by now, or gone: take it off the list in scripts/lint/uncalled.ts`),
   ]
+}
+
+/**
+ * Whether some code takes that name from that file, perhaps through others that pass it on. What is loaded as a whole goes
+ * through many hands, so of that it is enough if somebody mentions the name.
+ */
+function createTakenTest(graph: ImportGraph, sources: ReadonlyMap<string, string>) {
+  const visits = new Map<string, { by: string; taken: Taken }[]>()
+  for (const by of sources.keys()) {
+    for (const { file, taken } of graph.get(by)!) {
+      visits.set(file, [...(visits.get(file) ?? []), ...taken.map((each) => ({ by, taken: each }))])
+    }
+  }
+  const isMentioned = (name: string, road: readonly string[]): boolean =>
+    [...sources].some(([file, source]) => !road.includes(file) && file !== THIS_FILE && mentions(source, name) > 0)
+
+  return function isTaken(file: string, name: string, road: readonly string[] = []): boolean {
+    const way = [...road, file]
+    return (visits.get(file) ?? []).some(({ by, taken }) => {
+      if (taken.name !== name && taken.name !== '*') return false
+      if (taken.passedOnAs === undefined) return taken.name === name || isMentioned(name, way)
+      return isIn(by, BEGINNINGS) || isTaken(by, taken.passedOnAs === '*' ? name : taken.passedOnAs, way)
+    })
+  }
+}
+
+function mentions(source: string, name: string): number {
+  return source.split(new RegExp(`(?<![\\w$])${RegExp.escape(name)}(?![\\w$])`)).length - 1
 }
 
 const THIS_FILE = 'scripts/lint/uncalled.ts'
