@@ -1,71 +1,99 @@
 import { cp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { click, hears, openChat, rowsOf, say, type Window } from '../conversation/chat-window.ts'
 import { openWindow, signInByCode } from '../page/open-window.ts'
+import { forAllTests } from './end-of-use.ts'
 import { processesOf, temporaryFolder } from './running-application.ts'
-
-beforeAll(prepareBuild)
 
 const halved = (bytes: Buffer) => bytes.subarray(0, bytes.length / 2)
 const emptied = () => Buffer.alloc(0)
 const overwritten = (page: number) => (bytes: Buffer) => Buffer.from(bytes).fill(0xee, 4096 * page, 4096 * (page + 1))
 
-test('whatever a disk damages, the conversations open, and the window says what is missing', async () => {
+/** A folder with a short conversation in it, and its data as they were left. */
+const used = forAllTests(async () => {
+  await prepareBuild()
   const folder = await temporaryFolder()
-  const data = path.join(folder, 'data')
   const { user } = await openChat(folder, { turns: () => ['Larch.'] })
   await say(user, 'What for the roof?')
   await hears(user, 'Larch.')
   await user.hasStored()
   await end(user, folder)
+  const data = path.join(folder, 'data')
   const whole = await temporaryFolder()
   await cp(data, whole, { recursive: true })
   const [device = ''] = await readdir(path.join(data, 'runtime/agent-runtime-device/devices'))
-  const state = `runtime/agent-runtime-device/devices/${device}/state/state`
+  return {
+    folder,
+    device: `runtime/agent-runtime-device/devices/${device}/state/state`,
+    async restore() {
+      await rm(data, { recursive: true })
+      await cp(whole, data, { recursive: true })
+    },
+    async damage(file: string, damage: (bytes: Buffer) => Buffer) {
+      await writeFile(path.join(data, file), damage(await readFile(path.join(data, file))))
+    },
+  }
+})
 
-  const damages: [file: string, damage: (bytes: Buffer) => Buffer, title: string, answer?: string[]][] = [
-    [`${state}/ledger.db`, halved, 'Some conversations were damaged', ['[…]', 'Larch.']],
-    [`${state}/ledger.db`, overwritten(1), ''],
-    [`${state}/vault.key`, emptied, 'Your stored keys were damaged'],
-    ['quillstead-state.db', emptied, 'Your settings were damaged'],
-    ['quillstead-state.db', overwritten(1), 'Your settings were damaged'],
-    ['model-connections.json', emptied, 'Your model connections were damaged'],
-    ['cloud/cloud.db', emptied, 'Your sign-in was damaged'],
+test('whatever a disk damages, the conversations open, and the window says what is missing', async () => {
+  const { folder, device, restore, damage } = used()
+  const starts: [damages: [file: string, damage: (bytes: Buffer) => Buffer][], titles: string[], answer: string[]][] = [
+    [
+      [
+        [`${device}/ledger.db`, halved],
+        [`${device}/vault.key`, emptied],
+        ['quillstead-state.db', emptied],
+        ['model-connections.json', emptied],
+      ],
+      [
+        'Some conversations were damaged',
+        'Your model connections were damaged',
+        'Your settings were damaged',
+        'Your stored keys were damaged',
+      ],
+      ['[…]', 'Larch.'],
+    ],
+    [
+      [
+        [`${device}/ledger.db`, overwritten(1)],
+        ['quillstead-state.db', overwritten(1)],
+        ['cloud/cloud.db', emptied],
+      ],
+      ['Your settings were damaged', 'Your sign-in was damaged'],
+      ['What for the roof?', 'Larch.'],
+    ],
   ]
-  for (const [file, damage, title, rows = ['What for the roof?', 'Larch.']] of damages) {
-    await rm(data, { recursive: true })
-    await cp(whole, data, { recursive: true })
-    await writeFile(path.join(data, file), damage(await readFile(path.join(data, file))))
+  for (const [damages, titles, rows] of starts) {
+    await restore()
+    for (const [file, how] of damages) await damage(file, how)
     const again = await openWindow(folder)
-    if (title) {
-      await again.sees(title)
-      await again.press('Continue')
-    }
-    if (file === 'cloud/cloud.db') await signInByCode(again)
+    const told = new Set<string>()
+    await vi.waitFor(async () => {
+      const title = await again.page.evaluate<string | null>(`(() => {
+        const notice = document.querySelector('.recovery-notice')
+        notice?.querySelector('[data-autofocus]').click()
+        return notice?.querySelector('h2').innerText
+      })()`)
+      if (title) told.add(title)
+      expect([...told].toSorted()).toEqual(titles)
+    })
+    if (titles.includes('Your sign-in was damaged')) await signInByCode(again)
     await click(again, 'What for the roof?')
-    await vi.waitFor(async () => expect(await rowsOf(again), file).toEqual(rows))
+    await vi.waitFor(async () => expect(await rowsOf(again)).toEqual(rows))
     await end(again, folder)
   }
 })
 
 test('damage that shows in use is dealt with at once, and only the words on the bad page are lost', async () => {
-  const folder = await temporaryFolder()
-  const { user } = await openChat(folder, { turns: () => ['Larch.'] })
-  await say(user, 'What for the roof?')
-  await hears(user, 'Larch.')
-  await user.hasStored()
-  await end(user, folder)
-  const devices = path.join(folder, 'data/runtime/agent-runtime-device/devices')
-  const [device = ''] = await readdir(devices)
-  const ledger = path.join(devices, device, 'state/state/ledger.db')
-  const bytes = await readFile(ledger)
-  const database = new DatabaseSync(ledger, { readOnly: true })
+  const { folder, device, restore, damage } = used()
+  await restore()
+  const database = new DatabaseSync(path.join(folder, 'data', device, 'ledger.db'), { readOnly: true })
   const { page } = database.prepare("SELECT rootpage AS page FROM sqlite_schema WHERE name = 'content'").get()!
   database.close()
-  await writeFile(ledger, overwritten(Number(page) - 1)(bytes))
+  await damage(`${device}/ledger.db`, overwritten(Number(page) - 1))
 
   const again = await openWindow(folder)
   await click(again, 'What for the roof?')
@@ -83,13 +111,8 @@ test('damage that shows in use is dealt with at once, and only the words on the 
 })
 
 test('data and files that were moved work from their new place', async () => {
-  const folder = await temporaryFolder()
-  const { user } = await openChat(folder, { turns: () => ['Larch.'] })
-  await say(user, 'What for the roof?')
-  await hears(user, 'Larch.')
-  await user.hasStored()
-  await end(user, folder)
-
+  const { folder, restore } = used()
+  await restore()
   const moved = path.join(await temporaryFolder(), 'moved')
   await rename(folder, moved)
   const again = await openWindow(moved)
