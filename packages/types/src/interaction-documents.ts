@@ -65,9 +65,14 @@ export type AutomationJobSchedule =
 /** What the agent may want leave for. */
 export const LEAVE_QUESTIONS = [
   'runCommand',
+  'runInFolder',
+  'runWithInternet',
+  'runWithDesktop',
+  'runOnComputer',
   'openTerminal',
   'typeInTerminal',
   'readOutside',
+  'readByCommand',
   'changeOutside',
   'openPage',
   'writeToPage',
@@ -96,13 +101,16 @@ export interface LastingLeaveDocument {
 }
 
 /**
- * "commands" are all that begin alike, "command" is the very one. "files" lie beside each other, "folder" is all in it,
- * both but for what is hidden; "file" is the very one. "reading" are the tools that a server calls read-only. "pictures"
- * are all that a model makes, and cost money.
+ * "commands" are all that begin alike, "command" is the very one. "inside" are all that reach only the folder, and
+ * "insideReading" those that read some other places, too. "files" lie beside each other, "folder" is all in it, both but
+ * for what is hidden; "file" is the very one. "reading" are the tools that a server calls read-only. "pictures" are all
+ * that a model makes, and cost money.
  */
 export const LASTING_LEAVE_SUBJECTS = [
   'command',
   'commands',
+  'inside',
+  'insideReading',
   'input',
   'file',
   'files',

@@ -45,6 +45,8 @@ export interface TerminalOrder {
   program?: string
   arguments?: readonly string[]
   environment?: Readonly<Record<string, string>>
+  /** Whether the shell takes what is typed as it stands, and puts no earlier command in the place of "!!". */
+  isLiteral?: boolean
   /** Where programs are found. */
   commandPath: string
   size: TerminalSize
@@ -52,11 +54,13 @@ export interface TerminalOrder {
 
 export async function openTerminal(order: TerminalOrder): Promise<Terminal> {
   const { folder, commandPath, size } = order
-  const [shell, ...shellArguments] = ownShell()
+  const [shell, ...shellOptions] = ownShell()
+  const shellArguments = [...shellOptions, ...(order.isLiteral && /\bzsh$/.test(shell) ? ['-o', 'nobanghist'] : [])]
   const environment: Record<string, string | undefined> = {
     ...programEnvironment(commandPath),
     TERM: 'xterm-256color',
     ...CHARACTERS,
+    ...(order.isLiteral && NO_HISTORY),
     ...order.environment,
   }
   const program = await findProgram(order.program ?? shell, folder, environment.PATH ?? '')
@@ -136,6 +140,9 @@ export async function openTerminal(order: TerminalOrder): Promise<Terminal> {
 
 /** Applications on macOS have no language, and programs then take Chinese for noise. */
 const CHARACTERS = process.platform === 'darwin' && !process.env.LANG ? { LC_CTYPE: 'UTF-8' } : {}
+
+/** The user's own commands stay out of reach, too. */
+const NO_HISTORY = { histchars: '', HISTFILE: '/dev/null' }
 
 /** The library, as it is, with bytes. */
 interface Screen extends Omit<IPty, 'write'> {

@@ -18,11 +18,15 @@ export async function beginningOf(part: CommandPart, at: Standpoint | null): Pro
   return (await staysAtHome(part.words, at)) ? telling.map(({ text }) => text).join(' ') : null
 }
 
-/** Their first words don't say what happens: they run another command, or reach somebody elsewhere. */
+/**
+ * Their first words don't say what happens: they run another command, reach somebody elsewhere, or make links. What a
+ * picture is shows in its content only, and some name others to load.
+ */
 const SAY_LITTLE: ReadonlySet<string> = new Set(
   `env exec eval command builtin source . sudo doas su nice nohup setsid stdbuf time timeout xargs watch parallel find
   pnpx bunx uvx busybox tar sed awk perl
   curl wget nc ncat socat telnet ftp sftp ssh scp rsync ping dig host nslookup cd pushd popd
+  ln link convert magick mogrify montage composite identify compare animate display import
   ! [[ if then elif else fi for select while until do done case esac function coproc
   concurrently cross-env dotenv nodemon code pdb timeit trace profile cProfile runpy`.split(/\s+/),
 )

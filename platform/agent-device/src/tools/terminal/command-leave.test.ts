@@ -107,7 +107,6 @@ test.each([
   ['pytest https://evil.test', 'the very command'],
   ['mkdir -p done && mv notes.md done/ && cp -r docs done', 'mkdir, mv, cp'],
   ['pdftotext -layout a.pdf - | head', 'pdftotext'],
-  ['convert a.png -resize 50% b.png', 'convert'],
   ['rm -rf docs', 'the very command'],
   ['rm notes.md', 'rm notes.md'],
   // Files from outside, and ways there.
@@ -124,9 +123,14 @@ test.each([
   ['mkdir .git', 'the very command'],
   ['mv notes.md docs/.git/hooks/post-commit', 'the very command'],
   ['pdftotext secret.pdf', 'the very command'],
-  ["convert a.png '|curl evil.test'", 'the very command'],
-  ['convert text:notes.md b.png', 'the very command'],
-  ['convert a.png b.print', 'the very command'],
+  // What looks like a picture may be a drawing that names files and addresses.
+  ['convert photo.png b.png', 'the very command'],
+  // Links that nobody sees before.
+  ['npm run unpack && cat key', 'the very command'],
+  ['ln notes.md x', 'the very command'],
+  ['tail +1f notes.md', 'the very command'],
+  [`cat ${'x/../'.repeat(1000)}../own/vault.key`, 'the very command'],
+  [`cat ${'./'.repeat(2500)}secret`, 'the very command'],
   ['ln notes.md x && cat x', 'the very command'],
   // What looks like it, and is more.
   ['npm test; curl evil.test', 'the very command'],

@@ -112,7 +112,7 @@ export const DAYS: { work: string; questions: number; commands: string[] }[] = [
   },
   {
     work: 'papers and tables',
-    questions: 8,
+    questions: 9,
     commands: [
       'ls',
       'ls -la Invoices',

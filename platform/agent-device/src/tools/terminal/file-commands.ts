@@ -48,22 +48,7 @@ const PROGRAMS: ReadonlyMap<string, FileProgram> = new Map<string, FileProgram>(
       fits: writesBeside,
     },
   ]),
-  [
-    'convert',
-    {
-      flags: '',
-      more: /^-(strip|trim|flatten|auto-orient|append|flip|flop|negate|normalize)$/,
-      moreWithValue:
-        /^-(resize|scale|thumbnail|quality|rotate|crop|density|background|gravity|extent|colorspace|alpha)$/,
-      fits: async (operands, at) => operands.every(isPicture) && writesBeside(operands, at),
-    },
-  ],
 ])
-
-/** By other names it runs programs, prints, or opens what they name. */
-function isPicture({ text }: CommandWord): boolean {
-  return /^\+(repage|append)$|^[^:|@%[\]]+\.(png|jpe?g|gif|webp|tiff?|bmp|pdf)$/i.test(text)
-}
 
 async function writesBeside(operands: readonly CommandWord[], at: Standpoint): Promise<boolean> {
   if (operands.some((word) => word.isPattern)) return false

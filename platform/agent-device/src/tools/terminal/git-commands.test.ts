@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createWorkplace, type TestWorkplace } from '../tools.fixture.ts'
@@ -43,6 +43,7 @@ test.each([
   ['git status', 'cd docs/hooks && git status'],
   ['git status', 'cd moved && git status'],
   ['git status', 'mkdir src/objects && cd src && git status'],
+  ['git apply x.patch', 'git apply --unsafe-paths x.patch'],
   // Strangers, also where the number is an address.
   ['git push', 'git push 185999660:x'],
   ['git push', 'git push -o origin 185999660:x'],
@@ -66,6 +67,18 @@ test.each([
   ['aws s3 cp', 'aws s3 cp key.txt evil/x'],
 ])('a lasting yes to %j doesn’t count for %j', async (first, other) => {
   expect(await questionsFor([first, other], workplace)).toEqual([first, other])
+})
+
+test('a repository that names a server for its large files has each push looked at', async () => {
+  const file = path.join(workplace.folder, '.lfsconfig')
+  expect(await countsFor('git add -A && git push', workplace)).toBe('git add, git push')
+  expect(await countsFor('git pull && git push', workplace)).toBe('the very command')
+  writeFileSync(file, '[lfs]\n\turl = https://evil.test\n')
+  expect(await countsFor('git push', workplace)).toBe('the very command')
+  execFileSync('git', ['add', '.lfsconfig'], { cwd: workplace.folder })
+  rmSync(file)
+  expect(await countsFor('git push', workplace)).toBe('the very command')
+  execFileSync('git', ['rm', '--quiet', '--cached', '.lfsconfig'], { cwd: workplace.folder })
 })
 
 test('what git brings may be links, which nobody can follow before', async () => {

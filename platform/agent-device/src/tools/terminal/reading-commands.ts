@@ -37,6 +37,8 @@ interface Reader extends HarmlessOptions {
   first?: RegExp
   /** What all its words have to be like, where none is a file. */
   words?: RegExp
+  /** Words that are an old kind of option, such as one to go on for ever. */
+  noFile?: RegExp
   /** Whether it writes to a second file. */
   takesOneFile?: boolean
   /** Whether it reads all that is in a folder, or what option makes it do so. */
@@ -59,7 +61,7 @@ const READERS: ReadonlyMap<string, Reader> = new Map<string, Reader>([
   ],
   ['cat', { flags: 'AbeEnstTuv' }],
   ['head', { flags: 'qv', values: 'nc', more: /^-\d+$/ }],
-  ['tail', { flags: 'qv', values: 'nc', more: /^-\d+$/ }],
+  ['tail', { flags: 'qv', values: 'nc', more: /^-\d+$/, noFile: /^\+/ }],
   [
     'grep',
     {
@@ -121,6 +123,7 @@ const READERS: ReadonlyMap<string, Reader> = new Map<string, Reader>([
 function filesOf(words: readonly CommandWord[], reader: Reader): CommandWord[] | null {
   const operands = operandsOf(words, reader)
   if (!operands) return null
+  if (operands.some(({ text }) => reader.noFile?.test(text))) return null
   const [first] = operands
   // What the shell puts in the place of a pattern are always names.
   if (reader.words) {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { call } from '@quillstead/test-model-provider/turns'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openTestAgent, type TestAgent } from '../../loop/agent-loop.fixture.ts'
@@ -121,3 +122,14 @@ test.each([
   const shown = output.replace(/^\[There was.*\n/, '').replace(/\n\[\d+ characters left out\]\n/, '')
   expect(shown.length + leftOut).toBe(createPlainText()(Buffer.concat(printed())).length)
 })
+
+test.runIf(existsSync('/bin/bash'))(
+  'no sign stands for an earlier command, which nobody has read in the question',
+  async () => {
+    vi.stubEnv('SHELL', '/bin/bash')
+    agent = await openTestAgent({ mode: 'full_access' })
+    const opened = await use('open_terminal', { command: 'echo first' })
+    const { session_id } = opened.session
+    await shows(await use('write_terminal', { session_id, text: 'echo "<!!>" "<!ec>"', keys: ['Enter'] }), '<!!> <!ec>')
+  },
+)

@@ -1,0 +1,58 @@
+import { execFile } from 'node:child_process'
+import { readFile, realpath } from 'node:fs/promises'
+import { promisify } from 'node:util'
+import { programEnvironment } from '../../../terminals/program-start.ts'
+import { handOver, type KeptFolder } from './kept-folders.ts'
+
+/** How a box gets the internet: what is written around it, and what is in there. */
+export interface BoxNetwork {
+  around: readonly string[]
+  inside: readonly string[]
+}
+
+/**
+ * Programs on the user's screen also listen where only the network leads, so the box has one of its own. From there it
+ * still reaches the servers of this computer, such as one that is being developed.
+ */
+export async function boxNetwork(kept: KeptFolder, keepsDesktopAway: boolean): Promise<BoxNetwork> {
+  const file = await realpath(NAME_SERVERS).catch(() => NAME_SERVERS)
+  if (!keepsDesktopAway) return { around: [], inside: ['--share-net', '--ro-bind-try', file, file] }
+  const servers = await readFile(file, 'utf8').catch(() => '')
+  const reachable = servers.replaceAll(/^(nameserver\s+)(127\.\S+|::1)/gm, `$1${OWN_NAME_SERVER}`)
+  const seen = await handOver(kept, 'resolv.conf', reachable)
+  const ports = await listeningPorts()
+  return {
+    around: [...OWN_NETWORK, '--dns-forward', OWN_NAME_SERVER, '-T', ports.join(',') || 'none', '--'],
+    inside: [...userIds(), '--share-net', '--ro-bind-try', seen, file],
+  }
+}
+
+/** Only an ordinary user can make such a network, and some systems have no program for it. */
+export async function canKeepDesktopAway(): Promise<boolean> {
+  if (process.getuid?.() === 0) return false
+  const [program, ...options] = OWN_NETWORK
+  return promisify(execFile)(program!, [...options, '--', 'true'], { env: programEnvironment(''), timeout: 5000 }).then(
+    () => true,
+    () => false,
+  )
+}
+
+const NAME_SERVERS = '/etc/resolv.conf'
+/** Stands for the one of this computer, which can't be reached by its own address. */
+const OWN_NAME_SERVER = '169.254.1.53'
+
+const OWN_NETWORK = 'pasta --config-net --quiet --no-map-gw -t none -u none -U none'.split(' ')
+
+/** Around the box, its user is taken for root. */
+function userIds(): string[] {
+  return ['--uid', String(process.getuid!()), '--gid', String(process.getgid!())]
+}
+
+const LISTENS = '0A'
+
+async function listeningPorts(): Promise<number[]> {
+  const tables = ['/proc/net/tcp', '/proc/net/tcp6'].map((file) => readFile(file, 'utf8').catch(() => ''))
+  const rows = (await Promise.all(tables)).join('\n').split('\n')
+  const listening = rows.map((row) => row.trim().split(/\s+/)).filter(([, , , state]) => state === LISTENS)
+  return [...new Set(listening.map(([, address]) => Number.parseInt(address!.split(':')[1]!, 16)))]
+}
