@@ -1,8 +1,9 @@
 // Shows how our drawings of slides differ from those of LibreOffice: node scripts/compare-slides.ts FOLDER [TEMPLATE …]
-// All layouts of our templates are filled in three languages, and drawn by both. Each sheet has ours at the left of each
-// pair. What is printed are the lines that don't end at the same words, and what our check finds.
+// All layouts of our templates, and of three that come with it, are filled in three languages, and drawn by both. Each
+// sheet has ours at the left of each pair. What is printed are the lines that don't end at the same words, and what our
+// check finds.
 import { execFile } from 'node:child_process'
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, realpath, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { promisify } from 'node:util'
 import { Resvg } from '@resvg/resvg-wasm'
@@ -16,14 +17,17 @@ import { createTextMeasure } from '../platform/office-engine/deck/text-width.ts'
 import { openInstalledResvg } from '../platform/office-engine/installed-resvg.ts'
 import { checkSlides } from '../platform/office-engine/writing/check-slides.ts'
 import { openEditableDeck } from '../platform/office-engine/writing/editable-deck.ts'
+import { takeTemplate } from '../platform/office-engine/writing/foreign-template.ts'
 import type { Page } from '../platform/office-engine/writing/page.ts'
 import { CHINESE, ENGLISH, GERMAN } from './templates/filled-slides.ts'
-import { LOOKS } from './templates/looks.ts'
+import { type Look, LOOKS } from './templates/looks.ts'
 import { drawSamplePictures } from './templates/sample-visuals.ts'
 
 const PROGRAM = path.join(import.meta.dirname, '../platform/agent-device/src/main.ts')
 const TEMPLATES = path.join(import.meta.dirname, '../resources/presentations')
 const run = promisify(execFile)
+/** Some that firms might have: with pictures, with colours behind the texts, and with little room. */
+const FOREIGN = ['Blueprint_Plans', 'Metropolis', 'Portfolio']
 /** Of the sheets. */
 const [WIDTH, HEIGHT, GAP, COLUMNS] = [480, 270, 8, 4]
 
@@ -33,10 +37,11 @@ await mkdir(folder, { recursive: true })
 await openInstalledResvg()
 const measure = createTextMeasure(createShaper(indexFonts()))
 
-for (const name of wanted.length > 0 ? wanted : Object.keys(LOOKS)) {
+for (const name of wanted.length > 0 ? wanted : [...Object.keys(LOOKS), ...FOREIGN]) {
+  const template = name in LOOKS ? await readFile(path.join(TEMPLATES, `${name}.pptx`)) : await readForeign(name)
   for (const [language, pages] of Object.entries({ en: ENGLISH, de: GERMAN, zh: CHINESE })) {
     const file = path.join(folder, `${name}-${language}.pptx`)
-    await writeFile(file, await fill(name, pages))
+    await writeFile(file, await fill(template, pages, LOOKS[name]))
     const [ours, theirs] = [await drawOurs(file), await drawTheirs(file)]
     const differing = ours.texts.flatMap((texts, index) => {
       const lines = texts.flatMap((text) => text.filter((_, line) => !isBrokenAlike(text, line, theirs.lines[index]!)))
@@ -45,17 +50,31 @@ for (const name of wanted.length > 0 ? wanted : Object.keys(LOOKS)) {
     const count = ours.texts.flat(2).length
     console.log(`${name} ${language}: ${count - differing.length} of ${count} lines are the same`)
     for (const line of differing) console.log(line)
-    for (const { page_id, message } of await checkSlides(await readFile(file))) console.log(`  ${page_id}: ${message}`)
+    for (const { page_id, message } of await checkSlides(await readFile(file), undefined, template)) {
+      console.log(`  ${page_id}: ${message}`)
+    }
     await writeFile(path.join(folder, `${name}-${language}.png`), await sheetOf(ours.pictures, theirs.pictures))
   }
 }
 
-async function fill(name: string, pages: readonly Page[]): Promise<Uint8Array> {
-  const template = await readFile(path.join(TEMPLATES, `${name}.pptx`))
-  const deck = openEditableDeck(template, { template, pictures: await drawSamplePictures(LOOKS[name]!) })
+/** Nobody else's layouts have the names of ours. */
+async function fill(template: Uint8Array, pages: readonly Page[], look: Look | undefined): Promise<Uint8Array> {
+  const deck = openEditableDeck(template, { template, pictures: await drawSamplePictures(look ?? LOOKS.plain!) })
   for (const { id } of deck.pages()) deck.remove(id)
-  for (const page of pages) deck.add(page)
+  for (const { layout, ...page } of pages) deck.add({ ...page, ...(look && layout !== undefined && { layout }) })
   return deck.save()
+}
+
+async function readForeign(name: string): Promise<Uint8Array> {
+  const { stdout } = await run('which', ['soffice'])
+  const templates = path.join(await realpath(stdout.trim()), '../../share/template/common/presnt')
+  await convert(path.join(templates, `${name}.otp`), 'pptx', path.join(folder, 'templates'))
+  return takeTemplate(await readFile(path.join(folder, 'templates', `${name}.pptx`)))
+}
+
+async function convert(file: string, format: string, output: string): Promise<void> {
+  const profile = `-env:UserInstallation=file://${path.resolve(folder)}/profile`
+  await run('soffice', [profile, '--headless', '--convert-to', format, '--outdir', output, file])
 }
 
 /** Their lines may go on in the text beside ours, but not in the next line of ours. */
@@ -68,7 +87,7 @@ function isBrokenAlike(text: readonly string[], line: number, theirs: readonly s
 
 /** They write bullets as part of the line. */
 function comparable(line: string): string {
-  return line.replace(/\s/g, '').replace(/^[•–]/, '')
+  return line.replace(/[\s\p{Cf}]/gu, '').replace(/^[•–]/, '')
 }
 
 /** For each slide its texts, each with its lines. */
@@ -96,8 +115,7 @@ function textsIn(svg: string): string[][] {
 async function drawTheirs(file: string): Promise<{ pictures: string[]; lines: string[][] }> {
   const name = path.basename(file, '.pptx')
   const output = path.join(folder, 'theirs')
-  const profile = `-env:UserInstallation=file://${path.resolve(folder)}/profile`
-  await run('soffice', [profile, '--headless', '--convert-to', 'pdf', '--outdir', output, file])
+  await convert(file, 'pdf', output)
   const pdf = path.join(output, `${name}.pdf`)
   await run('pdftoppm', ['-r', '72', '-png', pdf, path.join(output, name)])
   const pictures = (await readdir(output)).filter((one) => one.startsWith(`${name}-`) && one.endsWith('.png'))

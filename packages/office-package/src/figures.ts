@@ -7,3 +7,42 @@ export function isFigure(text: string): boolean {
 const WITH_UNIT =
   /^[<>≈~±+−–-]?\s*(\p{Sc}|[A-Z]{3})?\s*\d([\d\s.,’']*\d)?\s*([%‰]|\p{Sc}|[\p{L}°][\p{L}/²³]{0,4}\.?(\s?\p{Sc})?)?$/u
 const MONTH = /\d\s+(jan|feb|m[aä]r|apr|ma[iy]|jun|jul|aug|sep|o[ck]t|nov|de[cz])/i
+
+/** With blanks that no line breaks at between a number and its unit, and between a day and its month. */
+export function withFirmBlanks(text: string): string {
+  return BETWEEN_PARTS.reduce((firm, place) => firm.replace(place, '\u00a0'), text)
+}
+
+export function withUsualBlanks(text: string): string {
+  return text.replace(/[\u00a0\u202f]/g, ' ')
+}
+
+const CURRENCY =
+  '(?:\\p{Sc}|(?<!\\p{L})(?:EUR|USD|GBP|CHF|CNY|JPY|INR|SEK|NOK|DKK|PLN|CZK|ILS|AED|SAR|CAD|AUD)(?!\\p{L}))'
+const THOUSANDS = '(?:Mio|Mrd|Tsd|bn|[kM])'
+const UNITS =
+  '(?:[%‰°℃]|(?:[kMGT]?B|[kcm]?m[²³]?|ha|[km]?g|t|m?l|[kMG]?Wh?|[kMG]?Hz|k?V|A|h|min|m?s|Std|Uhr)(?![\\p{L}\\d]))'
+const MONTHS = `(?:${(
+  'January Jan February Feb March Mar April Apr May June Jun July Jul August Aug September Sept Sep October Oct November ' +
+  'Nov December Dec Januar Jänner Februar März Mrz Mai Juni Juli Oktober Okt Dezember Dez janvier février mars avril mai ' +
+  'juin juillet août septembre octobre novembre décembre gennaio febbraio marzo aprile maggio giugno luglio agosto ' +
+  'settembre ottobre dicembre januari februari maart april mei juni juli augustus september oktober december januar ' +
+  'februar marts maj augusti'
+)
+  .split(' ')
+  .join('|')})(?!\\p{L})`
+
+/** The signs for bold letters may stand there, too. */
+function between(before: string, after: string): RegExp {
+  return new RegExp(`(?<=${before}\\*{0,2}) (?=\\*{0,2}${after})`, 'gu')
+}
+
+const BETWEEN_PARTS = [
+  between('\\d', `(?:${UNITS}|${CURRENCY}|${THOUSANDS}(?!\\p{L}))`),
+  between(`\\d[ \u00a0]?${THOUSANDS}\\.?`, CURRENCY),
+  between(`(?:${CURRENCY}|^\\s*[–−])`, '\\d'),
+  // As in 12 500.
+  between('(?<![\\d.,])\\d{1,3}', '\\d{3}(?!\\d)'),
+  between('(?<!\\d)\\d{1,2}\\.?', MONTHS),
+  between(`(?<!\\p{L})${MONTHS}\\.?`, '\\d{1,2}(?!\\d|[.,:]\\d)'),
+]

@@ -1,5 +1,7 @@
+import { RIGHT_TO_LEFT } from '@quillstead/office-package/text-direction'
 import { childOf, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { merge, type Origins } from './inherited-looks.ts'
+import { FROM_LEFT, FROM_RIGHT } from './line-order.ts'
 import { breakLines, type TextRun, widestWord, widthOfLine } from './text-lines.ts'
 import type { MeasureText } from './text-width.ts'
 
@@ -50,7 +52,8 @@ export function layParagraph(paragraph: XmlElement, room: TextRoom): Line[] {
   const isEmpty = runs.every(({ text }) => text.trim() === '')
   const hasBullet = !isEmpty && elementsOf(properties).some(({ name }) => SHOWN_BULLET.test(name))
 
-  const { marL = '0', indent = '0', algn = '' } = properties.attributes
+  const { marL = '0', indent = '0', algn = '', rtl = '0' } = properties.attributes
+  const isFromRight = isSet(rtl)
   const margin = Number(marL)
   // Without a bullet, it is the text that begins there.
   const firstMargin = hasBullet ? margin : Math.max(0, margin + Number(indent))
@@ -65,32 +68,44 @@ export function layParagraph(paragraph: XmlElement, room: TextRoom): Line[] {
     const shown = line.length > 0 ? line : [{ ...blank, text: '\u00a0' }]
     const size = Math.max(...shown.map(({ lettering }) => lettering.size))
     const isFirst = index === 0
-    const attributes = {
-      marL: String(isFirst ? firstMargin : margin),
-      indent: isFirst && hasBullet ? indent : '0',
-      algn: algn === 'ctr' || algn === 'r' ? algn : 'l',
-    }
+    const ownMargin = isFirst ? firstMargin : margin
     const bullet = isFirst && hasBullet ? bulletOf(properties, shown[0]!) : [element('buNone')]
+    const span = (): { left: number; width: number } => {
+      const width = widthOfLine(shown, room.measure)
+      const free = Number.isFinite(room.width) ? rooms[isFirst ? 0 : 1] - width : 0
+      const begin = isFromRight ? 0 : ownMargin / EMU_PER_POINT
+      return { left: begin + (algn === 'ctr' ? free / 2 : algn === 'r' ? free : 0), width }
+    }
+    const place = (): XmlElement['attributes'] => {
+      const usual = { marL: String(ownMargin), indent: isFirst && hasBullet ? indent : '0' }
+      if (!isFromRight || (ownMargin === 0 && !hasBullet) || !Number.isFinite(room.width)) {
+        return { ...usual, algn: algn === 'ctr' || algn === 'r' ? algn : 'l' }
+      }
+      // The library knows margins and bullets at the left only.
+      const { left } = span()
+      const sign = isFirst && hasBullet ? widthOfBullet(bullet, shown[0]!, room.measure) : 0
+      const bulletLeft = room.width - (margin + Number(indent)) / EMU_PER_POINT - sign
+      return { marL: emu(left), indent: sign > 0 ? emu(bulletLeft - left) : '0', algn: 'l' }
+    }
+    const words = shown.map(({ text }) => text).join('')
+    const direction = isFromRight ? FROM_RIGHT : RIGHT_TO_LEFT.test(words) ? FROM_LEFT : ''
     return {
       size,
       height: heightOf(childOf(properties, 'lnSpc'), size, room.spacing),
       spaceBefore: isFirst ? spaceOf(childOf(properties, 'spcBef'), size) : 0,
       spaceAfter: index === lines.length - 1 ? spaceOf(childOf(properties, 'spcAft'), size) : 0,
       runs: shown,
-      span() {
-        const width = widthOfLine(shown, room.measure)
-        const free = Number.isFinite(room.width) ? rooms[isFirst ? 0 : 1] - width : 0
-        const begin = (isFirst ? firstMargin : margin) / EMU_PER_POINT
-        return { left: begin + (algn === 'ctr' ? free / 2 : algn === 'r' ? free : 0), width }
-      },
+      span,
       brokenWord() {
         const widest = isFirst ? widestWord(runs, room.measure) : undefined
         return widest && widest.width > Math.max(...rooms) + TOLERANCE ? widest.text : undefined
       },
       write: (distance) =>
         element('p', {}, [
-          element('pPr', attributes, [...spacing(distance), ...bullet]),
-          ...shown.map(({ text, look }) => element('r', {}, [look, element('t', {}, [text])])),
+          element('pPr', place(), [...spacing(distance), ...bullet]),
+          ...shown.map(({ text, look }, run) => {
+            return element('r', {}, [look, element('t', {}, [run === 0 ? direction + text : text])])
+          }),
         ]),
     }
   })
@@ -119,7 +134,6 @@ function runOf(part: XmlElement, looks: readonly XmlElement[], room: TextRoom): 
     return font ? [element(name, { typeface: font })] : []
   })
   const others = elementsOf(look).filter(({ name }) => name !== 'latin' && name !== 'ea')
-  const isSet = (value: string | undefined): boolean => value === '1' || value === 'true'
   return {
     text: cap === 'all' ? textIn(part, room).toUpperCase() : textIn(part, room),
     look: {
@@ -134,6 +148,10 @@ function runOf(part: XmlElement, looks: readonly XmlElement[], room: TextRoom): 
       isItalic: isSet(i),
     },
   }
+}
+
+function isSet(value: string | undefined): boolean {
+  return value === '1' || value === 'true'
 }
 
 /** Stands in masters and layouts, which many slides share. No font has this sign. */
@@ -192,4 +210,23 @@ function bulletOf(properties: XmlElement, { look, lettering }: TextRun<XmlElemen
     element('buSzPct', { val: String(Math.round((part ?? 1) * 100_000)) }),
     ...(colour && !childOf(properties, 'buClr') ? [{ ...colour, name: 'buClr' }] : []),
   ]
+}
+
+/** Numbers are taken to have a single digit. */
+function widthOfBullet(
+  bullet: readonly XmlElement[],
+  { lettering }: TextRun<XmlElement>,
+  measure: MeasureText,
+): number {
+  const attributesOf = (name: string): XmlElement['attributes'] | undefined =>
+    bullet.find((part) => part.name === name)?.attributes
+  const sign = attributesOf('buChar')?.char ?? '1.'
+  const font = attributesOf('buFont')?.typeface
+  const fonts = font ? `${font}, ${lettering.fonts}` : lettering.fonts
+  const part = Number(attributesOf('buSzPct')?.val ?? 100_000) / 100_000
+  return measure(sign, { ...lettering, fonts, size: lettering.size * part })
+}
+
+function emu(points: number): string {
+  return String(Math.round(points * EMU_PER_POINT))
 }

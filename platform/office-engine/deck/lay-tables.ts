@@ -2,9 +2,11 @@ import { childOf, elementsOf, type XmlElement } from '@quillstead/office-package
 import { fittingLines, heightOf, layBody } from './lay-body.ts'
 import { element, EMU_PER_POINT, type Setting } from './lay-paragraphs.ts'
 import { childrenOf, type SvgElement } from './svg-tree.ts'
+import { beginsAtRight, turnTable } from './turned-table.ts'
 
 /** Rows grow with their texts, as in office programs. */
 export function layTable(table: SvgElement, setting: Setting): void {
+  if (beginsAtRight(table)) turnTable(table)
   const columns = widthsOf(table)
   const rows = childrenOf(table).filter(({ name }) => name === 'tr')
   const cells = rows.map((row) =>

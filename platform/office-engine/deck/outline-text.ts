@@ -1,6 +1,6 @@
 import type { FontStyle } from './font-index.ts'
 import { familiesOf, readableSigns, stretchOf } from './font-names.ts'
-import { isRightToLeft } from './shaper.ts'
+import { FROM_LEFT, FROM_RIGHT, inOrderOfPlaces } from './line-order.ts'
 import type { FontRun, ShapedText, Shaper } from './shaper.ts'
 import type { SvgElement } from './svg-tree.ts'
 
@@ -28,9 +28,9 @@ function outlinesOf(text: SvgElement, shaper: Shaper): SvgElement[] {
         pieces: [],
       })
     }
-    lines.at(-1)!.pieces.push(...shapePieces(content, attributes.all, y, shaper))
+    lines.at(-1)!.pieces.push(...cutPieces(content, attributes.all, y, shaper))
   }
-  const outlines = lines.flatMap(outlineLine)
+  const outlines = lines.flatMap((line) => outlineLine(line, shaper))
   const { transform } = text.attributes
   return transform ? [{ name: 'g', attributes: { transform }, children: outlines }] : outlines
 }
@@ -43,12 +43,10 @@ interface Line {
 }
 
 /** In one font and look. */
-interface Piece {
-  shaped: ShapedText
+interface Piece extends FontRun {
   size: number
   /** Of its widths. */
   stretch: number
-  isRightToLeft: boolean
   y: number
   look: TextLook
 }
@@ -82,7 +80,7 @@ function* piecesOf(element: SvgElement, outer: Record<string, string>, isFirst: 
   }
 }
 
-function shapePieces(content: string, attributes: Record<string, string>, y: number, shaper: Shaper): Piece[] {
+function cutPieces(content: string, attributes: Record<string, string>, y: number, shaper: Shaper): Piece[] {
   const style = { isBold: attributes['font-weight'] === 'bold', isItalic: attributes['font-style'] === 'italic' }
   const families = familiesOf(attributes['font-family'])
   const shift = BASELINE_SHIFTS.get(attributes['baseline-shift'] ?? '')
@@ -90,11 +88,13 @@ function shapePieces(content: string, attributes: Record<string, string>, y: num
   const baseline = y - (shift?.rise ?? 0) * size + (BASELINES.get(attributes['dominant-baseline'] ?? '') ?? 0) * size
   const decoration = attributes['text-decoration'] ?? ''
   const fill = Object.fromEntries(LOOKS.flatMap((name) => (name in attributes ? [[name, attributes[name]!]] : [])))
-  return shaper.runs(readableSigns(content, families), families, style).map((run) => ({
-    shaped: shaper.shape(run),
+  const isDirected = content.startsWith(FROM_RIGHT) || content.startsWith(FROM_LEFT)
+  const direction: FontRun[] = isDirected ? [{ text: content[0]!, face: undefined, script: '' }] : []
+  const words = readableSigns(isDirected ? content.slice(1) : content, families)
+  return [...direction, ...shaper.runs(words, families, style)].map((run) => ({
+    ...run,
     size,
     stretch: stretchOf(run, families[0]),
-    isRightToLeft: isRightToLeft(run),
     y: baseline,
     look: { fill, decoration, ...missingStyle(run, style) },
   }))
@@ -107,10 +107,11 @@ function missingStyle({ face }: FontRun, { isBold, isItalic }: FontStyle): Pick<
   }
 }
 
-function outlineLine({ x, anchor, pieces }: Line): SvgElement[] {
+function outlineLine({ x, anchor, pieces: given }: Line, shaper: Shaper): SvgElement[] {
+  const pieces = inOrderOfPlaces(given).map((piece) => ({ ...piece, shaped: shaper.shape(piece, piece.isFromRight) }))
   const width = pieces.reduce((sum, piece) => sum + widthOf(piece), 0)
   let start = x - width * (anchor === 'middle' ? 0.5 : anchor === 'end' ? 1 : 0)
-  return inOrderOfPlaces(pieces).flatMap((piece) => {
+  return pieces.flatMap((piece) => {
     const path = pathOf(piece, start) + decorationOf(piece, start)
     start += widthOf(piece)
     if (path === '') return []
@@ -118,24 +119,15 @@ function outlineLine({ x, anchor, pieces }: Line): SvgElement[] {
   })
 }
 
-/** Words that are read from the right begin there. */
-function inOrderOfPlaces(pieces: readonly Piece[]): Piece[] {
-  const ordered: Piece[] = []
-  let end = 0
-  for (const piece of pieces) {
-    if (piece.isRightToLeft) ordered.splice(end, 0, piece)
-    else end = ordered.push(piece)
-  }
-  return ordered
-}
+type ShapedPiece = Piece & { shaped: ShapedText }
 
-function widthOf({ shaped, size, stretch }: Piece): number {
+function widthOf({ shaped, size, stretch }: ShapedPiece): number {
   return shaped.width * size * stretch
 }
 
 const SLANT = 0.2
 
-function pathOf({ shaped, size, stretch, y, look }: Piece, start: number): string {
+function pathOf({ shaped, size, stretch, y, look }: ShapedPiece, start: number): string {
   const slant = look.isSlanted ? SLANT : 0
   let path = ''
   for (const glyph of shaped.glyphs) {
@@ -152,7 +144,7 @@ function pathOf({ shaped, size, stretch, y, look }: Piece, start: number): strin
 }
 
 /** Lines below and through a text. */
-function decorationOf(piece: Piece, start: number): string {
+function decorationOf(piece: ShapedPiece, start: number): string {
   const { size, y, look } = piece
   const line = (rise: number): string => {
     const [left, right] = [round(start), round(start + widthOf(piece))]
@@ -163,7 +155,7 @@ function decorationOf(piece: Piece, start: number): string {
   return below + (look.decoration.includes('line-through') ? line(0.3) : '')
 }
 
-function thickness({ size, look }: Piece): Record<string, string> {
+function thickness({ size, look }: ShapedPiece): Record<string, string> {
   if (!look.isThickened || 'stroke' in look.fill) return {}
   return { stroke: look.fill.fill ?? '#000', 'stroke-width': String(round(size / 30)) }
 }

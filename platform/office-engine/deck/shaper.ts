@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { Blob, Buffer, Face, Font, shape } from 'harfbuzzjs'
+import { Blob, Buffer, Direction, Face, Font, shape } from 'harfbuzzjs'
 import type { FontFace, FontIndex, FontStyle } from './font-index.ts'
 
 /** Glyphs in a row, in units of one em. */
@@ -17,7 +17,8 @@ export interface OutlineStep {
 export interface Shaper {
   /** Cuts a text where another font has to draw it. */
   runs(text: string, families: readonly string[], style: FontStyle): FontRun[]
-  shape(run: FontRun): ShapedText
+  /** Without a direction it is that of the run's letters. */
+  shape(run: FontRun, isFromRight?: boolean): ShapedText
 }
 
 export interface FontRun {
@@ -25,10 +26,6 @@ export interface FontRun {
   /** Nothing when no font of this computer has the signs. */
   face: FontFace | undefined
   script: string
-}
-
-export function isRightToLeft({ script }: FontRun): boolean {
-  return script === 'Arabic' || script === 'Hebrew'
 }
 
 export function createShaper(index: FontIndex): Shaper {
@@ -69,12 +66,13 @@ export function createShaper(index: FontIndex): Shaper {
       return found
     },
 
-    shape({ text, face }) {
+    shape({ text, face }, isFromRight) {
       if (!face) return { glyphs: [], width: 0 }
       const { font, unit, outlines } = load(face)
       buffer.reset()
       buffer.addText(text)
       buffer.guessSegmentProperties()
+      if (isFromRight !== undefined) buffer.setDirection(isFromRight ? Direction.RTL : Direction.LTR)
       shape(font, buffer)
       let width = 0
       const glyphs = buffer.getGlyphInfosAndPositions().map(({ codepoint, xAdvance = 0, xOffset = 0, yOffset = 0 }) => {

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { unpack } from '@quillstead/office-package/unpack'
+import { parseXml } from '@quillstead/office-package/xml'
 import { expect, test } from 'vitest'
 import { deck as slides, picture, table as tableFrame, textBox } from '../deck/deck.fixture.ts'
 import { checkSlides } from './check-slides.ts'
@@ -52,7 +53,7 @@ test('each line looks like that of the sample, whose other texts are gone', () =
   const [slide = ''] = slidesIn(deck.save())
   expect(
     [...slide.matchAll(/sz="(\d+)"[^>]*>(?:<[^>]*>)*<a:t>([^<]*)/g)].map(([, size, text]) => `${text}: ${size}`),
-  ).toEqual(['Members stay: 2000', '61 %: 7200', 'renew: 2000', 'after a year: 2000', '4.7: 7200', 'stars: 2000'])
+  ).toEqual(['Members stay: 2000', '61\u00a0%: 7200', 'renew: 2000', 'after a year: 2000', '4.7: 7200', 'stars: 2000'])
 })
 
 test('a change of one slide leaves every other byte as it was', () => {
@@ -61,6 +62,46 @@ test('a change of one slide leaves every other byte as it was', () => {
   deck.set(deck.pages()[1]!.id, { text: '- shorter' })
   expect(difference(before, deck.save())).toEqual([expect.stringMatching(/^ppt\/slides\/slide\d+\.xml$/)])
   expect(deck.pages().map(({ text }) => text)).toEqual(['- a', '- shorter', '- c'])
+})
+
+/** As office programs save them: with looks before each text, which is in pieces, and empty lines between. */
+function savedFigure(id: number, x: number, value: string, unit: string): string {
+  const look = (size: number) => `<a:rPr lang="en-US" sz="${size}" spc="-1"><a:latin typeface="Arial"/></a:rPr>`
+  const piece = (size: number, text: string) => `<a:r>${look(size)}<a:t>${text}</a:t></a:r>`
+  const lines = '<a:pPr indent="0"><a:lnSpc><a:spcPct val="90000"/></a:lnSpc><a:buNone/></a:pPr>'
+  const paragraphs = [piece(6000, value) + piece(2400, unit), '', piece(1600, 'so many in 2026')]
+  const content = paragraphs.map((pieces) => `<a:p>${lines}${pieces}<a:endParaRPr sz="6000"/></a:p>`)
+  return place(id, '', { x, y: 200, width: 200, height: 200 }, ...content)
+}
+
+test.each([
+  [['3,4 %\nso many in 2026', '7,8 %\nso many in 2026'], '3,4', '3,9'],
+  [['3,4 %\nso many in 2026', '7,8 %\nso many in 2026'], 'in 2026', 'in 2027'],
+])('one changed digit in a slide that another program has saved changes that digit alone', (items, from, to) => {
+  const shapes = place(2, 'title', { x: 60, y: 44, width: 840, height: 60 }, 'What we found')
+  const file = slides([{ shapes: shapes + savedFigure(3, 60, '3,4', ' %') + savedFigure(4, 300, '7,8', ' %') }])
+  const deck = openEditableDeck(file)
+  const [page] = deck.pages()
+  expect(page!.items).toEqual(items)
+  // Their large figures have no more room than they need, whatever the fonts of this computer.
+  deck.set(page!.id, { items: items.with(0, items[0]!.replace(from, to)) })
+  const before = textOf(file, 'ppt/slides/slide1.xml')
+  expect(parseXml(slidesIn(deck.save())[0]!)).toEqual(parseXml(before.replace(from, to)))
+})
+
+test('Arabic and Hebrew texts run from the right, and so do the columns of their tables', () => {
+  const table = [
+    ['שם', 'כמות', 'מחיר'],
+    ['לחם', '3', '₪ 12'],
+  ]
+  const deck = deckWith({ title: 'הדוח של 2026', text: '- עלות\n- ABC' }, { title: 'Prices', table })
+  expect(deck.pages()).toMatchObject([{ text: '- עלות\n- ABC' }, { table }])
+  const [points = '', prices = ''] = slidesIn(deck.save())
+  const directions = Array.from(points.matchAll(/<a:pPr([^>]*)>/g), ([, look]) => look!.match(/(rtl|algn)="\w+"/g))
+  expect(directions).toEqual([['rtl="1"', 'algn="r"'], ['rtl="1"', 'algn="r"'], null])
+  expect(Array.from(prices.matchAll(/<a:t>([^<]*)/g), ([, text]) => text).slice(1, 4)).toEqual(table[0]!.toReversed())
+  deck.set(deck.pages()[1]!.id, { table: [table[0]!, ['לחם', '4', '₪ 12']] })
+  expect(deck.pages()[1]!.table![1]).toEqual(['לחם', '4', '₪ 12'])
 })
 
 test('slides keep their ids while others come, go and move', () => {
@@ -159,7 +200,7 @@ test('tables and charts are read as they were written, and can be changed', () =
   ]
   const chart: Page['chart'] = { type: 'bar', unit: 'k €', categories: ['Q1', 'Q2'], series: SERIES }
   const deck = deckWith({ title: 'The plan', table }, { title: 'Sales', chart })
-  expect(deck.pages()[0]!.table).toEqual([...table.slice(0, 2), ['Q2', '–\u00a05 %']])
+  expect(deck.pages()[0]!.table).toEqual([...table.slice(0, 2), ['Q2', '– 5 %']])
   expect(deck.pages()[1]!.chart).toEqual(chart)
   const before = deck.save()
   const changed: Page['chart'] = {
@@ -338,7 +379,11 @@ test('columns of a table are as wide as their longest word, and figures with a u
   ]
   const { deck, xml } = await slideWith({ layout: 'table', title: 'The plan', table })
   const ends = Array.from(xml().matchAll(/algn="(\w+)"(?:(?!<a:t>).)*<a:t>([^<]*)/gs), ([, end, text]) => [text, end])
-  expect(ends.filter(([, end]) => end === 'r').map(([text]) => text)).toEqual(['Cost', '€ 14.2 M', '€ 900 k'])
+  expect(ends.filter(([, end]) => end === 'r').map(([text]) => text)).toEqual([
+    'Cost',
+    '€\u00a014.2\u00a0M',
+    '€\u00a0900\u00a0k',
+  ])
   expect(await checkSlides(deck.save())).toEqual([])
 })
 

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { openEditableParts } from '@quillstead/office-package/editable-parts'
 import { elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
 import { createOriginsReader } from '../deck/inherited-looks.ts'
@@ -8,12 +9,12 @@ import { readNotes, writeNotes } from './notes.ts'
 import type { DeckOrigin, Layout, Page } from './page.ts'
 import { readOrigin, writeOrigin } from './deck-origin.ts'
 import { describeLayouts } from './describe-layouts.ts'
-import { fitTexts, hasRoomFor } from './fit-texts.ts'
+import { fitTexts, hasRoomFor, refitTexts } from './fit-texts.ts'
 import { withoutForeignMarks } from './foreign-marks.ts'
 import { areArrangedAlike, isCopyOf, nameOfLayout, readSamples, type Sample } from './samples.ts'
 import { changeSlide, fillSlide, readTexts } from './slide-content.ts'
 import { openSlideList } from './slide-list.ts'
-import { everyShape, type Place, placesOf, type SlidePlaces } from './slide-places.ts'
+import { everyShape, placesOf, type SlidePlaces } from './slide-places.ts'
 import { createInstalledMeasure } from './text-room.ts'
 import type { VisualSetting } from './visual-setting.ts'
 import { readVisuals, workbookOf } from './visuals.ts'
@@ -114,7 +115,7 @@ export function openEditableDeck(
     const setting = settingOf(path)
     const places = placesOf(slide, setting.origins)
     fillSlide(places, page, setting)
-    fitTexts(places, sample.places, setting.origins, measure)
+    fitTexts(places, setting.origins, measure)
     writeSlide(path, slide)
   }
 
@@ -135,10 +136,12 @@ export function openEditableDeck(
     // What people have put onto a slide would be lost if it were made anew.
     const isKept =
       changes.layout === undefined && (!template || !usual || !isCopyOf(everyShape(slide, setting.origins), usual))
-    const former = new Map([places.title, ...places.others].map((place) => [place, JSON.stringify(place?.shape)]))
+    const texts = [...(places.title ? [places.title] : []), ...places.others]
+    const before = texts.map((place) => [place, structuredClone(place.shape)] as const)
     if (keepsLayout && changeSlide(places, changes, usual?.places, setting, isKept)) {
-      const isNew = (place: Place): boolean => JSON.stringify(place.shape) !== former.get(place)
-      fitTexts(places, usual?.places, setting.origins, measure, isNew)
+      const former = new Map(before.filter(([{ shape }, known]) => !isDeepStrictEqual(shape, known)))
+      const edit = { former, usual: usual?.places, isArrangedAsUsual: !isKept }
+      refitTexts(places, edit, setting.origins, measure)
       writeSlide(path, slide)
       return
     }
@@ -150,8 +153,8 @@ export function openEditableDeck(
     }
     const { layout: _, text, items, ...page } = readPage(path)
     // A text takes the place of items, and they that of a text.
-    const texts = 'text' in changes || 'items' in changes ? {} : { text, items }
-    compose({ ...page, ...texts, ...changes }, path, { usual: usual?.layout })
+    const others = 'text' in changes || 'items' in changes ? {} : { text, items }
+    compose({ ...page, ...others, ...changes }, path, { usual: usual?.layout })
   }
 
   /** Leaves everything as it was when the change fails. */

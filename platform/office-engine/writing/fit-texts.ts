@@ -1,7 +1,9 @@
+import { isDeepStrictEqual } from 'node:util'
+import { withUsualBlanks } from '@quillstead/office-package/figures'
 import { childOf, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import type { Origins } from '../deck/inherited-looks.ts'
 import { fittingLines, heightOf, roomIn } from '../deck/lay-body.ts'
-import { element, type Line } from '../deck/lay-paragraphs.ts'
+import { element, type Line, type Setting } from '../deck/lay-paragraphs.ts'
 import { textFrameOf } from '../deck/lay-texts.ts'
 import type { MeasureText } from '../deck/text-width.ts'
 import { paragraphsOf, writeText } from './place-text.ts'
@@ -16,27 +18,102 @@ const SMALLEST_FIGURE = 32
 /** Of a line: other programs measure a little differently. */
 export const SAFE_PART = 0.98
 
-/** Texts beside each other shrink together, if one of them is new. `usual` are the places of the slide's sample. */
-export function fitTexts(
-  { title, others }: SlidePlaces,
-  usual: SlidePlaces | undefined,
-  origins: Origins,
-  measure: MeasureText,
-  isNew: (place: Place) => boolean = () => true,
-): void {
+/** Texts beside each other shrink together. */
+export function fitTexts(places: SlidePlaces, origins: Origins, measure: MeasureText): void {
+  for (const row of rowsIn(places)) {
+    fitRow(
+      row.map(({ shape }) => shape),
+      row[0] === places.title,
+      { origins, measure },
+    )
+  }
+}
+
+/** What somebody has written into a slide that was there before. */
+export interface Edit {
+  /** The changed shapes as they were. */
+  former: ReadonlyMap<Place, XmlElement>
+  /** The places of the slide's sample. */
+  usual: SlidePlaces | undefined
+  /** Whether the slide is still arranged as that. On others, texts that nobody has changed keep their sizes. */
+  isArrangedAsUsual: boolean
+}
+
+/** Fits what had room until the edit and has none now, and gives back what was taken for a longer text. */
+export function refitTexts(places: SlidePlaces, edit: Edit, origins: Origins, measure: MeasureText): void {
+  const { former, usual, isArrangedAsUsual } = edit
+  const setting = { origins, measure }
+  for (const row of rowsIn(places).filter((some) => some.some((place) => former.has(place)))) {
+    const isTitle = row[0] === places.title
+    const before = row.map((place) => former.get(place) ?? place.shape)
+    if (before.some(hasOurSizes)) {
+      const samples = row.map((place) => (isTitle ? usual?.title : usual?.others[places.others.indexOf(place)]))
+      const [was, is] = [before, row.map(({ shape }) => shape)].map((shapes) => {
+        const fitted = shapes.map((shape, index) => withUsualSizes(shape, samples[index]))
+        return { fitted, fitting: fitRow(fitted, isTitle, setting) }
+      }) as [FittedRow, FittedRow]
+      if (isDeepStrictEqual(was.fitting, is.fitting)) continue
+      for (const [index, { shape }] of row.entries()) shape.children = is.fitted[index]!.children
+    } else {
+      const tight = row.filter((place) => {
+        const known = former.get(place)
+        return known && hasRoom(known, setting) && !hasRoom(place.shape, setting)
+      })
+      const shrinking = tight.length > 0 && isArrangedAsUsual ? row : tight
+      if (shrinking.length > 0) {
+        fitRow(
+          shrinking.map(({ shape }) => shape),
+          isTitle,
+          setting,
+        )
+      }
+    }
+  }
+}
+
+interface FittedRow {
+  fitted: XmlElement[]
+  fitting: Fitting
+}
+
+/** The title alone, and the others that stand beside each other. */
+function rowsIn({ title, others }: SlidePlaces): Place[][] {
   const isShown = ({ shape, parent }: Place): boolean => parent.children.includes(shape)
   const shown = others.filter(isShown)
   const rows = [...new Set(shown.map(({ box }) => Math.round(box.y)))].map((y) =>
     shown.filter(({ box }) => Math.round(box.y) === y),
   )
-  if (title && isShown(title)) rows.push([title])
-  for (const row of rows.filter((places) => places.some(isNew))) {
-    if (row[0] !== title) fitFigures(row, usual?.others[0], origins, measure)
-    const samples = row.map((place) => (place === title ? usual?.title : usual?.others[others.indexOf(place)]))
-    fitWords(row, samples, origins, measure)
-    const scale = Math.min(...row.map(({ shape }) => scaleToFit(shape, origins, measure) ?? MIN_SCALE))
-    for (const { shape } of row) writeScale(shape, scale)
-  }
+  return title && isShown(title) ? [...rows, [title]] : rows
+}
+
+type FitSetting = Pick<Setting, 'origins' | 'measure'>
+
+/** What shrinks: figures, down to this size, and words and whole texts, to these parts of theirs. */
+interface Fitting {
+  figures: number | undefined
+  words: number
+  texts: number
+}
+
+function fitRow(row: readonly XmlElement[], isTitle: boolean, { origins, measure }: FitSetting): Fitting {
+  const figures = isTitle ? undefined : fitFigures(row, origins, measure)
+  const words = fitWords(row, origins, measure)
+  const texts = Math.min(...row.map((shape) => scaleToFit(shape, origins, measure) ?? MIN_SCALE))
+  for (const shape of row) writeScale(shape, texts)
+  return { figures, words, texts }
+}
+
+/** In the size that it has. */
+function hasRoom(shape: XmlElement, { origins, measure }: FitSetting): boolean {
+  const [body, given] = [childOf(shape, 'txBody'), textFrameOf(shape, origins)]
+  if (!body || !given) return true
+  const { width, height } = roomIn(given.frame, given.size)
+  const room = { origins, measure, shape, width: width * SAFE_PART }
+  const lines = fittingLines(body, childOf(given.frame, 'normAutofit'), Infinity, room)
+  const grows = childOf(given.frame, 'spAutoFit') !== undefined
+  const isWhole = lines.every((line) => line.brokenWord() === undefined)
+  const isBrokenFigure = (figureOf(shape, origins, measure)?.lines ?? 1) > 1
+  return isWhole && !isBrokenFigure && (grows || heightOf(lines) <= height + TOLERANCE)
 }
 
 /** Nothing when the text is too long at any scale. */
@@ -80,8 +157,8 @@ export function figureOf(
     fittingLines(element('txBody', {}, [paragraphs[0]!]), undefined, 0, { origins, measure, shape, width: room })
   const [whole] = linesIn(Infinity)
   const least = /\d/.test(textOf(paragraphs[0]!)) ? SMALLEST_FIGURE : FIGURE_SIZE
-  if (!whole || whole.size < least) return undefined
-  const runs = elementsOf(paragraphs[0]!).filter(({ name }) => name === 'r')
+  if (!whole || Math.ceil(whole.size) < least) return undefined
+  const runs = runsIn(paragraphs[0]!)
   return { lines: linesIn(width * SAFE_PART).length, size: whole.size, part: whole.span().width / width, runs }
 }
 
@@ -91,49 +168,49 @@ const TOLERANCE = 1
  * Figures shrink until the longest of them fits. Their size has to be written: some programs shrink a text only when it
  * gets too high.
  */
-function fitFigures(row: readonly Place[], usual: Place | undefined, origins: Origins, measure: MeasureText): void {
-  const [usualRun] = usual ? elementsOf(paragraphsOf(usual.shape)[0] ?? usual.shape) : []
-  const usualSize = childOf(usualRun, 'rPr')?.attributes.sz
-  for (const { shape } of row) {
-    const runs = figureOf(shape, origins, measure)?.runs ?? []
-    if (usual) for (const run of runs) writeSize(run, usualSize)
-  }
-  const figures = row.flatMap(({ shape }) => figureOf(shape, origins, measure) ?? [])
+function fitFigures(row: readonly XmlElement[], origins: Origins, measure: MeasureText): number | undefined {
+  const figures = row.flatMap((shape) => figureOf(shape, origins, measure) ?? [])
   const size = Math.min(...figures.map((figure) => figure.size))
   const longest = Math.max(...figures.map(({ part }) => part)) / SAFE_PART
-  if (size < FIGURE_SIZE || longest <= 1) return
+  if (size < FIGURE_SIZE || longest <= 1) return undefined
   const fitting = Math.max(SMALLEST_FIGURE, Math.floor(size / longest))
-  for (const run of figures.flatMap(({ runs }) => runs)) writeSize(run, String(fitting * 100))
+  for (const { runs, part } of figures) {
+    for (const run of runs) writeSize(run, ourSize(fitting))
+    // It would break within a word or a number.
+    if ((part * fitting) / size > SAFE_PART) runs.forEach(loosen)
+  }
+  return fitting
 }
 
 /**
  * Texts shrink until their longest word fits into a line; what doesn't even fit then stays as small. Their size has to be
  * written, as for figures.
  */
-function fitWords(
-  row: readonly Place[],
-  samples: readonly (Place | undefined)[],
-  origins: Origins,
-  measure: MeasureText,
-): void {
-  row.forEach(({ shape }, index) => restoreSizes(shape, samples[index]))
+function fitWords(row: readonly XmlElement[], origins: Origins, measure: MeasureText): number {
   // Figures have shrunk already.
-  const texts = row.flatMap(({ shape }) =>
+  const texts = row.flatMap((shape) =>
     paragraphsOf(shape)
       .slice(figureOf(shape, origins, measure) ? 1 : 0)
       .map((paragraph) => ({ paragraph, shape: { ...shape, children: shape.children.map(onlyWith(paragraph)) } })),
   )
-  const breaksAt = (scale: number): boolean =>
-    texts.some(({ shape }) => linesAt(shape, scale, origins, measure).some((line) => line.brokenWord() !== undefined))
-  let scale = 1
-  while (scale > MIN_SCALE + STEP / 2 && breaksAt(scale)) scale -= STEP
-  if (scale === 1) return
-  for (const { paragraph, shape } of texts) {
-    const runs = elementsOf(paragraph).filter(({ name }) => name === 'r')
-    const [line] = linesAt(shape, 1, origins, measure)
-    const size = Math.floor((line?.size ?? 0) * scale) * 100 - SHRUNK
-    if (size > 0) for (const run of runs) writeSize(run, String(size))
+  const brokenAt = (scale: number) =>
+    texts.filter(({ shape }) => linesAt(shape, scale, origins, measure).some((line) => line.brokenWord() !== undefined))
+  const fittingScale = (): number => {
+    let scale = 1
+    while (scale > MIN_SCALE + STEP / 2 && brokenAt(scale).length > 0) scale -= STEP
+    return scale
   }
+  let scale = fittingScale()
+  // A line may rather end between a number and its unit than within a word.
+  const broken = brokenAt(scale).flatMap(({ paragraph }) => runsIn(paragraph))
+  if (broken.map(loosen).includes(true)) scale = fittingScale()
+  if (scale === 1) return scale
+  for (const { paragraph, shape } of texts) {
+    const [line] = linesAt(shape, 1, origins, measure)
+    const size = Math.floor((line?.size ?? 0) * scale)
+    if (size > 0) for (const run of runsIn(paragraph)) writeSize(run, ourSize(size))
+  }
+  return scale
 }
 
 function linesAt(shape: XmlElement, scale: number, origins: Origins, measure: MeasureText): readonly Line[] {
@@ -145,18 +222,46 @@ function linesAt(shape: XmlElement, scale: number, origins: Origins, measure: Me
 }
 
 /** Sizes such as 17.9 are ours: people choose whole ones. So a shorter text can have its own size again. */
+function ourSize(size: number): string {
+  return String(size * 100 - SHRUNK)
+}
+
 const SHRUNK = 10
 
-function restoreSizes(shape: XmlElement, sample: Place | undefined): void {
+function isOurSize(run: XmlElement): boolean {
+  return Number(childOf(run, 'rPr')?.attributes.sz ?? 0) % 100 === 100 - SHRUNK
+}
+
+function hasOurSizes(shape: XmlElement): boolean {
+  const { fontScale, lnSpcReduction } = fittingOf(shape)?.attributes ?? {}
+  const isOurScale =
+    fontScale !== undefined && lnSpcReduction === undefined && Number(fontScale) % (STEP * 100_000) === 0
+  return isOurScale || paragraphsOf(shape).some((paragraph) => runsIn(paragraph).some(isOurSize))
+}
+
+/** A copy in which texts that we have made smaller are as large as those of the sample. */
+function withUsualSizes(shape: XmlElement, sample: Place | undefined): XmlElement {
+  const copy = structuredClone(shape)
   const usual = sample ? paragraphsOf(sample.shape) : []
-  if (usual.length === 0) return
-  for (const [index, paragraph] of paragraphsOf(shape).entries()) {
-    const [usualRun] = elementsOf(usual[index] ?? usual.at(-1)!).filter(({ name }) => name === 'r')
-    for (const run of elementsOf(paragraph)) {
-      const size = Number(childOf(run, 'rPr')?.attributes.sz ?? 0)
-      if (size % 100 === 100 - SHRUNK) writeSize(run, childOf(usualRun, 'rPr')?.attributes.sz)
-    }
+  if (usual.length === 0) return copy
+  for (const [index, paragraph] of paragraphsOf(copy).entries()) {
+    const [usualRun] = runsIn(usual[index] ?? usual.at(-1)!)
+    for (const run of runsIn(paragraph)) if (isOurSize(run)) writeSize(run, childOf(usualRun, 'rPr')?.attributes.sz)
   }
+  return copy
+}
+
+function runsIn(paragraph: XmlElement): XmlElement[] {
+  return elementsOf(paragraph).filter(({ name }) => name === 'r')
+}
+
+/** Lets a line end where a number parts from its unit. Answers whether that wasn't so before. */
+export function loosen(run: XmlElement): boolean {
+  const text = childOf(run, 't')
+  const loose = text && withUsualBlanks(textOf(text))
+  if (!text || loose === textOf(text)) return false
+  text.children = [loose!]
+  return true
 }
 
 /** The text of a shape with a single paragraph. */
@@ -174,7 +279,7 @@ function writeSize(run: XmlElement, size: string | undefined): void {
 function writeScale(shape: XmlElement, scale: number): void {
   const frame = childOf(childOf(shape, 'txBody'), 'bodyPr')
   if (!frame) return
-  const known = elementsOf(frame).find(({ name }) => FITTING.test(name))
+  const known = fittingOf(shape)
   const isScaled = known?.attributes.fontScale !== undefined
   if (scale === 1 && !isScaled) return
   const fitting: XmlElement = {
@@ -187,6 +292,11 @@ function writeScale(shape: XmlElement, scale: number): void {
   // Strict programs want it behind this one.
   const warp = others.filter(({ name }) => name === 'prstTxWarp')
   frame.children = [...warp, fitting, ...others.filter((child) => !warp.includes(child))]
+}
+
+function fittingOf(shape: XmlElement): XmlElement | undefined {
+  const frame = childOf(childOf(shape, 'txBody'), 'bodyPr')
+  return frame && elementsOf(frame).find(({ name }) => FITTING.test(name))
 }
 
 const FITTING = /^(no|norm|sp)Autofit$/i

@@ -8,6 +8,7 @@ test.each([
   ['<b>Bold</b>, <i>slanted</i> and <span style="color:red">red</span><br>Next', '**Bold**, slanted and red\nNext'],
   ['*Slanted*, ***both*** and **bold**', 'Slanted, **both** and **bold**'],
   ['R&amp;D', 'R&D'],
+  ['> Here I have a table,\n> > and a lamp', 'Here I have a table,\nand a lamp'],
   ['One\n---\nTwo\n```\nThree', 'One\nTwo\nThree'],
 ])('%j becomes %j', (given, text) => {
   expect(withoutForeignMarks({ text })).toEqual({ text })
@@ -23,6 +24,7 @@ test.each([
   '5* and 4* hotels',
   '<name> & co.',
   '- 5 %',
+  '> 40 % of them\n> € 5',
 ])('%j stays as it is', (text) =>
   expect(withoutForeignMarks({ title: text, text, table: [[text]] })).toEqual({ title: text, text, table: [[text]] }),
 )

@@ -23,9 +23,10 @@ export function withoutForeignMarks<Given extends Partial<Page>>(page: Given): G
   }
 }
 
-/** "#1" is no heading, and neither is "# of users". */
+/** "#1" is no heading, and neither is "# of users". "> 40 %" is no quotation. */
 function withHeadings(text: string, heading: string): string {
   return plainWords(text)
+    .replace(/^[ \t]*(?:>[ \t]*)+(?![^\p{L}\n]*\d)/gmu, '')
     .replace(/^[ \t]*(?:```.*|(?:-{3,}|\*{3,}|_{3,})[ \t]*)(?:\n|$)/gm, '')
     .replace(/^[ \t]*#{1,6}[ \t]+(?!of\b)(.+?)[ \t]*#*$/gm, (_, words: string) =>
       heading.replace('$1', words.replaceAll('**', '')),

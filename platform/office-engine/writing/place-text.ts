@@ -1,16 +1,23 @@
+import { withFirmBlanks } from '@quillstead/office-package/figures'
+import { runsFromRight } from '@quillstead/office-package/text-direction'
 import { childOf, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
-import type { Origins } from '../deck/inherited-looks.ts'
+import { merge, type Origins } from '../deck/inherited-looks.ts'
 
 /**
  * The text of a shape as the agent reads it: a line for each paragraph, "- " or "1. " before a point, two more blanks
  * before that for each level below, and `**` around what is bold.
  */
 export function readText(shape: XmlElement, origins: Origins): string {
+  return readLines(shape, origins).join('\n')
+}
+
+/** For each paragraph with a text. */
+export function readLines(shape: XmlElement, origins: Origins): string[] {
   const paragraphs = paragraphsOf(shape)
   const looks = paragraphs.map((paragraph) => lookOf(shape, paragraph, origins))
   const highest = Math.min(...looks.filter(({ isPoint }) => isPoint).map(({ level }) => level))
   const numbers = new Map<number, number>()
-  const lines = paragraphs.map((paragraph, index) => {
+  return paragraphs.map((paragraph, index) => {
     const { isPoint, isNumbered, level } = looks[index]!
     if (!isPoint) numbers.clear()
     const number = (numbers.get(level) ?? 0) + 1
@@ -18,7 +25,6 @@ export function readText(shape: XmlElement, origins: Origins): string {
     const mark = isPoint ? `${'  '.repeat(level - highest)}${isNumbered ? `${number}.` : '-'} ` : ''
     return mark + readRuns(paragraph)
   })
-  return lines.join('\n')
 }
 
 /** Line n looks like paragraph n of `sample`, further lines like its last. */
@@ -29,12 +35,16 @@ export function writeText(shape: XmlElement, text: string, sample: readonly XmlE
   const lines = linesOf(text)
   // Where points are usual, several lines without any sign are meant to be some.
   const arePoints = lines.length > 1 && !lines.some(({ isPoint }) => isPoint)
+  // Figures stand where the words beside them begin.
+  const isFromRight = runsFromRight(text)
+  const write = (line: Line, look: Look, below: number): XmlElement =>
+    writeParagraph(line, look, below, runsFromRight(line.text) ?? isFromRight)
   const written = lines.map((line, index) => {
     const usual = looks[Math.min(index, looks.length - 1)] ?? PLAIN
-    if (!line.isPoint) return writeParagraph({ ...line, isPoint: arePoints && usual.isPoint }, usual, 0)
+    if (!line.isPoint) return write({ ...line, isPoint: arePoints && usual.isPoint }, usual, 0)
     const isAlike = (look: Look): boolean => look.isPoint && look.level === highest + line.level
     const look = isAlike(usual) ? usual : (points.find(isAlike) ?? points[0] ?? usual)
-    return writeParagraph(line, look, highest + line.level - look.level)
+    return write(line, look, highest + line.level - look.level)
   })
   const body = childOf(shape, 'txBody')
   // Strict programs want one at least.
@@ -63,17 +73,37 @@ interface Look {
   isPoint: boolean
   isNumbered: boolean
   level: number
+  isFromRight: boolean
+  alignment: string
 }
 
-const PLAIN: Look = { properties: undefined, run: undefined, isPoint: false, isNumbered: false, level: 0 }
+const PLAIN: Look = {
+  properties: undefined,
+  run: undefined,
+  isPoint: false,
+  isNumbered: false,
+  level: 0,
+  isFromRight: false,
+  alignment: 'l',
+}
 const BULLET = /^bu(None|Char|AutoNum|Blip)$/
 const LOWEST_LEVEL = 8
 
 const POINT = /^(\s*)([-•*](?=\s))?\s*(.*)$/
 const NUMBER_OR_POINT = /^(\s*)((?:[-•*]|\d{1,2}[.)])(?=\s))?\s*(.*)$/
 
+/** Without the empty ones. */
+export function splitLines(text: string): string[] {
+  return text.split(/\r\n?|\n/).filter((line) => line.trim() !== '')
+}
+
+/** Whether a line would become a point. */
+export function hasMark(line: string): boolean {
+  return NUMBER_OR_POINT.exec(line)?.[2] !== undefined
+}
+
 function linesOf(text: string): Line[] {
-  const lines = text.split(/\r\n?|\n/).filter((line) => line.trim() !== '')
+  const lines = splitLines(text)
   // A single one may begin with a date.
   const mark = lines.filter((line) => /^\s*\d{1,2}[.)]\s/.test(line)).length > 1 ? NUMBER_OR_POINT : POINT
   return lines.map((line) => {
@@ -87,12 +117,18 @@ function linesOf(text: string): Line[] {
 function lookOf(shape: XmlElement, paragraph: XmlElement, origins: Origins): Look {
   const properties = childOf(paragraph, 'pPr')
   const level = Number(properties?.attributes.lvl ?? 0)
-  const bullets = [properties, ...origins.levelsOf(shape, level)].flatMap((one) =>
-    one ? (elementsOf(one).find(({ name }) => BULLET.test(name)) ?? []) : [],
-  )
-  const [bullet] = bullets
-  const isPoint = bullet !== undefined && bullet.name !== 'buNone'
-  return { properties, run: lookOfRuns(paragraph), level, isPoint, isNumbered: bullet?.name === 'buAutoNum' }
+  const levels = origins.levelsOf(shape, level)
+  const { attributes, children } = merge('pPr', properties ? [properties, ...levels] : levels, [BULLET])
+  const bullet = children.find((part) => typeof part !== 'string' && BULLET.test(part.name)) as XmlElement | undefined
+  return {
+    properties,
+    run: lookOfRuns(paragraph),
+    level,
+    isPoint: bullet !== undefined && bullet.name !== 'buNone',
+    isNumbered: bullet?.name === 'buAutoNum',
+    isFromRight: /^(1|true)$/.test(attributes.rtl ?? ''),
+    alignment: attributes.algn ?? 'l',
+  }
 }
 
 /** That of the longest run, and bold only if all of them are. */
@@ -119,13 +155,12 @@ function isBoldRun(run: XmlElement): boolean {
   return /^(1|true|on)$/.test(childOf(run, 'rPr')?.attributes.b ?? '')
 }
 
-function readRuns(paragraph: XmlElement): string {
+export function readRuns(paragraph: XmlElement): string {
   const isMixed = new Set(runsOf(paragraph).map(isBoldRun)).size > 1
   const pieces: { text: string; isBold: boolean }[] = []
   for (const part of elementsOf(paragraph)) {
     if (part.name !== 'r' && part.name !== 'fld' && part.name !== 'br') continue
-    const content = childOf(part, 't')
-    const text = part.name === 'br' ? ' ' : content ? textOf(content) : ''
+    const text = lettersIn(part)
     const last = pieces.at(-1)
     // Blanks between bold words belong to them.
     const isBold = text.trim() === '' ? (last?.isBold ?? false) : isMixed && isBoldRun(part)
@@ -139,10 +174,25 @@ function readRuns(paragraph: XmlElement): string {
     .trim()
 }
 
+export function lettersIn(part: XmlElement): string {
+  const content = childOf(part, 't')
+  return part.name === 'br' ? ' ' : content ? textOf(content) : ''
+}
+
 /** `below` is how far its level lies below that of the look. */
-function writeParagraph({ text, isPoint, isNumbered, level }: Line, look: Look, below: number): XmlElement {
+function writeParagraph(
+  { text, isPoint, isNumbered, level }: Line,
+  look: Look,
+  below: number,
+  isFromRight = look.isFromRight,
+): XmlElement {
   const properties = look.properties ?? drawn('pPr')
   const attributes = { ...properties.attributes }
+  if (isFromRight !== look.isFromRight) {
+    attributes.rtl = isFromRight ? '1' : '0'
+    // Where a line begins is told from left to right, whatever its direction.
+    if (look.alignment !== 'ctr') attributes.algn = isFromRight ? 'r' : 'l'
+  }
   let children = elementsOf(properties)
   if (isPoint && !look.isPoint) {
     const indent = isNumbered ? NUMBER_INDENT : POINT_INDENT
@@ -177,7 +227,9 @@ function withBullet(children: readonly XmlElement[], bullet: readonly XmlElement
 }
 
 function writeRuns(text: string, look: XmlElement | undefined): XmlElement[] {
-  const pieces = text.split(/(\*\*(?!\s).+?\*\*)/).filter((piece) => piece !== '')
+  const pieces = withFirmBlanks(text)
+    .split(/(\*\*(?!\s).+?\*\*)/)
+    .filter((piece) => piece !== '')
   return pieces.map((piece) => {
     const isBold = /^\*\*.+\*\*$/.test(piece)
     const content = isBold ? piece.slice(2, -2) : piece
@@ -189,7 +241,7 @@ function writeRuns(text: string, look: XmlElement | undefined): XmlElement[] {
 }
 
 /** Programs choose fonts and break lines by it. */
-function languageOf(text: string, usual = 'en-US'): string {
+export function languageOf(text: string, usual = 'en-US'): string {
   if (/[\u3040-\u30ff]/.test(text)) return 'ja-JP'
   if (/[\u3400-\u9fff]/.test(text)) return 'zh-CN'
   return /^(ja|zh)/.test(usual) ? 'en-US' : usual

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { XmlElement } from '@quillstead/office-package/xml'
 import type { Origins } from '../deck/inherited-looks.ts'
 import type { Page } from './page.ts'
+import { changeText } from './change-text.ts'
 import { paragraphsOf, readText, writeText } from './place-text.ts'
 import { planPage, VISUAL_KINDS } from './plan-page.ts'
 import { type Place, roomWithoutTexts, type SlidePlaces, type VisualKind } from './slide-places.ts'
@@ -73,7 +74,7 @@ export function changeSlide(
     if (!place) continue
     if (!text?.trim()) removeShape(place)
     else if (text !== readText(place.shape, setting.origins)) {
-      writeText(place.shape, text, looksOf(place, sample), setting.origins)
+      changeText(place.shape, text, looksOf(place, sample), setting.origins)
     }
   }
   // Those who can't see a picture hear the title.

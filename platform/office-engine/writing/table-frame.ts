@@ -1,17 +1,40 @@
-import { isFigure } from '@quillstead/office-package/figures'
+import { isFigure, withUsualBlanks } from '@quillstead/office-package/figures'
+import { runsFromRight } from '@quillstead/office-package/text-direction'
 import { childOf, descendants, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { EMU_PER_POINT, type Setting } from '../deck/lay-paragraphs.ts'
 import { fittingLines } from '../deck/lay-body.ts'
 import { brokenWordIn, layTable } from '../deck/lay-tables.ts'
 import { widestWord } from '../deck/text-lines.ts'
-import { SAFE_PART } from './fit-texts.ts'
+import { beginsAtRight, cellsOf, turnCells, turnTable } from '../deck/turned-table.ts'
+import { loosen, SAFE_PART } from './fit-texts.ts'
 import { drawn, paragraphsOf, writeText } from './place-text.ts'
 import type { Box } from './slide-places.ts'
 import { WritingError } from './writing-error.ts'
 
 /** The cells of a table, row by row. A cell that covers several stands in the first of them. */
 export function readTable(table: XmlElement): string[][] {
-  return rowsOf(table).map((row) => cellsOf(row).map(readCell))
+  return cellsInOrder(table).map((row) => row.map(readCell))
+}
+
+/**
+ * The rows as they are read. Office programs don't agree on what makes the columns of a table run from the right, so
+ * Arabic and Hebrew ones have them in the order in which they are seen.
+ */
+export function cellsInOrder(table: XmlElement): XmlElement[][] {
+  const rows = rowsOf(table).map(cellsOf)
+  return isTurned(table) ? rows.map(turnCells) : rows
+}
+
+function isTurned(table: XmlElement): boolean {
+  const rows = rowsOf(table).map((row) => cellsOf(row).map(readCell))
+  return !beginsAtRight(table) && isReadFromRight(rows)
+}
+
+/** In whatever order the cells come. */
+function isReadFromRight(rows: readonly (readonly string[])[]): boolean {
+  const directions = rows.flat().map(runsFromRight)
+  const count = (wanted: boolean): number => directions.filter((one) => one === wanted).length
+  return count(true) > count(false)
 }
 
 /** Its lines, whether they are paragraphs or not. */
@@ -22,12 +45,12 @@ export function readCell(cell: XmlElement): string {
       .map((part) => (part.name === 'br' ? '\n' : textOf(part)))
       .join(''),
   )
-  return lines.join('\n').trim()
+  return withUsualBlanks(lines.join('\n')).trim()
 }
 
 /** A dash before a number is no point. */
 export function shownInCell(text: string): string {
-  return text.replace(/^(\s*)-\s+/gm, '$1–\u00a0')
+  return withUsualBlanks(text).replace(/^(\s*)-\s+/gm, '$1– ')
 }
 
 /** A table with the look of `sample`, which fits into the box. */
@@ -42,12 +65,16 @@ export function writeTable(
   const largest = Math.min(usual, rows.length > 10 ? 12 : rows.length > 8 ? 14 : rows.length > 6 ? 16 : 18)
   let height = 0
   let fittingTable: XmlElement | undefined
-  for (const size of [largest, ...SIZES.filter((smaller) => smaller < largest)]) {
-    const table = fill(sample, rows, box, size === usual ? undefined : size, setting)
-    height = heightOf(table)
-    if (height > box.height + 1) continue
-    fittingTable = table
-    if (brokenWordIn(table, setting) === undefined) return table
+  const sizes = [largest, ...SIZES.filter((smaller) => smaller < largest)]
+  // Before a word breaks, lines may rather end between a number and its unit.
+  for (const isLoose of [false, true]) {
+    for (const size of sizes) {
+      const table = fill(sample, rows, box, { size: size === usual ? undefined : size, isLoose }, setting)
+      height = heightOf(table)
+      if (height > box.height + 1) continue
+      fittingTable = table
+      if (brokenWordIn(table, setting) === undefined) return table
+    }
   }
   if (fittingTable) return fittingTable
   const fitting = Math.floor((rows.length * box.height) / height)
@@ -76,13 +103,22 @@ const ROW_HEIGHT = { min: 24, max: 54 }
 /** In letters; longer texts break. */
 const COLUMN = { min: 6, max: 30 }
 
+interface CellLook {
+  /** Nothing for that of the sample. */
+  size: number | undefined
+  isLoose: boolean
+}
+
 function fill(
-  sample: XmlElement,
+  given: XmlElement,
   rows: readonly (readonly string[])[],
   box: Box,
-  size: number | undefined,
+  look: CellLook,
   setting: Setting,
 ): XmlElement {
+  const isFromRight = isReadFromRight(rows)
+  const sample = structuredClone(given)
+  if (isTurned(sample)) turnTable(sample)
   const columns = rows[0]!.map((_, column) => rows.map((row) => row[column]!))
   const areNumbers = columns.map(([, ...texts]) => texts.every(isFigure))
   const height = Math.min(ROW_HEIGHT.max, Math.max(ROW_HEIGHT.min, box.height / rows.length))
@@ -93,7 +129,7 @@ function fill(
       const cell = structuredClone(patternOf(pattern, column, texts.length, true))
       cell.attributes = {}
       // The first column says what the others are about.
-      writeCell(cell, text, column > 0 && areNumbers[column]!, size, setting)
+      writeCell(cell, text, column > 0 && areNumbers[column]!, { ...look, isFromRight }, setting)
       return cell
     })
     return drawn('tr', { h: emu(height) }, cells)
@@ -112,11 +148,16 @@ function fill(
     widthsOf(columns, needed, box.width).map((width) => drawn('gridCol', { w: emu(width) })),
   )
   const properties = childOf(sample, 'tblPr')
+  if (properties) {
+    const { rtl: _, ...attributes } = properties.attributes
+    properties.attributes = attributes
+  }
   const table = drawn('tbl', {}, [...(properties ? [properties] : []), grid, ...written])
   // Rows grow with their texts, and say so: not every program measures them anew.
   const laid = structuredClone(table)
   layTable(laid, setting)
   for (const [index, { attributes }] of rowsOf(laid).entries()) written[index]!.attributes = { h: attributes.h! }
+  if (isFromRight) turnTable(table)
   return table
 }
 
@@ -133,17 +174,19 @@ function writeCell(
   cell: XmlElement,
   text: string,
   isNumber: boolean,
-  size: number | undefined,
+  { size, isLoose, isFromRight }: CellLook & { isFromRight: boolean },
   setting: Setting,
 ): void {
   writeText(cell, shownInCell(text), paragraphsOf(cell), setting.origins)
   for (const paragraph of elementsOf(childOf(cell, 'txBody') ?? cell).filter(({ name }) => name === 'p')) {
     const known = childOf(paragraph, 'pPr')
-    const usual = known?.attributes.algn
+    const start = isFromRight ? 'r' : 'l'
+    const usual = known?.attributes.algn === 'ctr' ? 'ctr' : start
     const properties = known ?? drawn('pPr')
-    properties.attributes = { ...properties.attributes, algn: isNumber ? 'r' : usual === 'ctr' ? 'ctr' : 'l' }
+    properties.attributes = { ...properties.attributes, algn: isNumber ? 'r' : usual }
     if (!known) paragraph.children.unshift(properties)
     for (const run of elementsOf(paragraph)) {
+      if (isLoose) loosen(run)
       const look = childOf(run, 'rPr')
       if (look && size !== undefined) look.attributes = { ...look.attributes, sz: String(size * 100) }
     }
@@ -205,10 +248,6 @@ function usualSize(sample: XmlElement): number {
 
 export function rowsOf(table: XmlElement): XmlElement[] {
   return elementsOf(table).filter(({ name }) => name === 'tr')
-}
-
-export function cellsOf(row: XmlElement): XmlElement[] {
-  return elementsOf(row).filter(({ name }) => name === 'tc')
 }
 
 function emu(points: number): string {

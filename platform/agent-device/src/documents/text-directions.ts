@@ -1,3 +1,5 @@
+import { RIGHT_TO_LEFT } from '@quillstead/office-package/text-direction'
+
 /** Blocks that begin with an Arabic or Hebrew letter run from right to left, as browsers show them with `dir="auto"`. */
 export function withDirections(html: string): string {
   const pieces = html.split(/(<[^>]*>)/)
@@ -19,4 +21,3 @@ export function withDirections(html: string): string {
 
 const BLOCK = /^<(?:p|div|h[1-6]|ul|ol|li|table|blockquote)\b(?!.*\sdir=)/is
 const END_OF_BLOCK = /^<\/(?:p|div|h[1-6]|ul|ol|li|table|blockquote)\b/i
-export const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/

@@ -27,6 +27,20 @@ test.each([
   expect(htmlOfMarkdown(markdown).html).toBe(html)
 })
 
+test.each([
+  [
+    'Berlin\n\n5. Januar 2027\n\nDear all,\n\n1. Roof\n2. Slate',
+    ['<p>5. Januar 2027</p>', '<ol>\n<li>Roof</li>\n<li>Slate</li>\n</ol>'],
+  ],
+  ['3. Roof\n\n   It leaks.\n\n4. Slate', ['<ol start="3">', '<p>It leaks.</p>']],
+  ['1. Roof\n1. Slate', ['<ol>\n<li>Roof</li>\n<li>Slate</li>\n</ol>']],
+  ['- 5. Januar\n- 6. Januar', ['<li>5. Januar</li>\n<li>6. Januar</li>']],
+  ['```\n5. Januar\n```', ['<code>5. Januar\n</code>']],
+])('only numbers that follow each other make a list: %j', (markdown, parts) => {
+  const { html } = htmlOfMarkdown(markdown)
+  for (const part of parts) expect(html).toContain(part)
+})
+
 test('a table that is too wide to read is told', () => {
   const table = (columns: number) => `|${' a |'.repeat(columns)}\n|${'---|'.repeat(columns)}\n`
   expect(htmlOfMarkdown(table(12)).remarks).toEqual([])

@@ -3,6 +3,7 @@ import { gfm, gfmHtml } from 'micromark-extension-gfm'
 // Names the signs of tables.
 import type {} from 'micromark-extension-gfm-table'
 import { listOf } from '../remarks.ts'
+import { withLoneNumbers } from './lone-numbers.ts'
 
 /** What Markdown means, for a document in which no word may get lost. */
 export function htmlOfMarkdown(markdown: string): { html: string; remarks: string[] } {
@@ -10,7 +11,7 @@ export function htmlOfMarkdown(markdown: string): { html: string; remarks: strin
   const lost: string[] = []
   let mostColumns = 0
   let ownLinesEnd = 0
-  const html = micromark(hideLiterals(markdown), {
+  const html = micromark(hideLiterals(withLoneNumbers(markdown)), {
     extensions: [gfm()],
     htmlExtensions: [
       usual,

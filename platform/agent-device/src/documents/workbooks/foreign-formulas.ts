@@ -29,6 +29,26 @@ export function withoutSheetRanges(formula: string, sheets: ReadonlySet<string>)
   })
 }
 
+/** A link has the value of its label, or else of its address. */
+export function withLabelsOfLinks(formula: string): string {
+  const [start] = formula.replace(/"[^"]*"|'[^']*'/g, (text) => '"'.repeat(text.length)).matchAll(LINK)
+  if (!start) return formula
+  const parts: string[] = ['']
+  let position = start.index + start[0].length
+  for (let depth = 0; position < formula.length; position += 1) {
+    const [sign = ''] = /^("[^"]*"|'[^']*')/.exec(formula.slice(position)) ?? [formula[position]]
+    if (sign === ')' && depth === 0) break
+    if (/^[({]$/.test(sign)) depth += 1
+    else if (/^[)}]$/.test(sign)) depth -= 1
+    if (sign === ',' && depth === 0) parts.push('')
+    else parts.push(parts.pop()! + sign)
+    position += sign.length - 1
+  }
+  const [address = '', label = address] = parts
+  return withLabelsOfLinks(`${formula.slice(0, start.index)}(${label})${formula.slice(position + 1)}`)
+}
+
+const LINK = /(?<![\p{L}\p{N}_.])HYPERLINK\s*\(/giu
 const FETCHES =
   /(?<![\p{L}\p{N}_])(WEBSERVICE|IMAGE|RTD|DDE|CALL|REGISTER|REGISTER\.ID|SQL\.REQUEST|STOCKHISTORY|IMPORT(DATA|FEED|HTML|RANGE|XML))\s*\(/iu
 /** Such as [Book2.xlsx]Sheet1!A1; tables have such brackets behind their names. */

@@ -20,6 +20,8 @@ export interface TypedCell extends SheetPlace {
 export interface FormulaReads {
   /** Whether it reads one of these, or may do so. */
   readsAny(formula: TypedCell, cells: readonly SheetPlace[]): boolean
+  /** Whether it names one of these. */
+  namesAny(formula: TypedCell, cells: readonly SheetPlace[]): boolean
   /** Those that the formulas may read. */
   among<Cell extends SheetPlace>(cells: readonly Cell[], formulas: readonly TypedCell[]): readonly Cell[]
 }
@@ -42,13 +44,15 @@ export function createFormulaReads(sheets: readonly string[]): FormulaReads {
     return areas
   }
 
+  function namesAny(formula: TypedCell, cells: readonly SheetPlace[]): boolean {
+    const areas = areasIn(formula)
+    if (cells.length === 0 || areas === 'anything') return false
+    return areas.some((area) => cells.some(({ sheet, place }) => sheet === area.index && contains(area, place)))
+  }
+
   return {
-    readsAny(formula, cells) {
-      if (cells.length === 0) return false
-      const areas = areasIn(formula)
-      if (areas === 'anything') return true
-      return areas.some((area) => cells.some(({ sheet, place }) => sheet === area.index && contains(area, place)))
-    },
+    namesAny,
+    readsAny: (formula, cells) => (cells.length > 0 && areasIn(formula) === 'anything') || namesAny(formula, cells),
 
     among(cells, formulas) {
       const lastColumn = cells.reduce((last, { place }) => Math.max(last, place.column), 0)
@@ -75,11 +79,11 @@ export function createFormulaReads(sheets: readonly string[]): FormulaReads {
 export function withFollowers<Cell extends TypedCell>(
   first: readonly Cell[],
   formulas: readonly Cell[],
-  { readsAny }: FormulaReads,
+  reads: FormulaReads['readsAny'],
 ): ReadonlySet<Cell> {
   const found = new Set(first)
   for (let latest = first; latest.length > 0;) {
-    latest = formulas.filter((cell) => !found.has(cell) && readsAny(cell, latest))
+    latest = formulas.filter((cell) => !found.has(cell) && reads(cell, latest))
     for (const cell of latest) found.add(cell)
   }
   return found

@@ -111,6 +111,24 @@ test('what office programs calculate is left to them, and what would reach beyon
   expect(told).toContain('All!B5 =B2*2 → calculated when opened')
 })
 
+test('a link has the value of its label, and what may read an unknown value is left to office programs', async () => {
+  const rows = [
+    '| =HYPERLINK("https://a.example/?a=(1,2", "Offer, "&B2) | 3 |',
+    '| =LEN(A2)+SUM(B2:B2) | =HYPERLINK("https://a.example") |',
+    '| =INDIRECT("B2") | =AGGREGATE(9,6,B2) |',
+    '| =OFFSET(B2,0,0) | =B4*2 |',
+  ]
+  const { remarks, bytes } = await writeWorkbook(`| a | b |\n|---|---|\n${rows.join('\n')}`, noFiles)
+  const [failed = ''] = remarks.filter((remark) => remark.startsWith('These formulas failed'))
+  expect(failed.match(/\w+!\w+: \S+?(?=[,.])/g)).toEqual(['Sheet1!B4: #NAME?', 'Sheet1!B5: #NAME?'])
+  const told = remarks.join('\n')
+  expect(told).toContain('→ Offer, 3')
+  expect(told).toContain('=LEN(A2)+SUM(B2:B2) → 11')
+  expect(told).toContain('=HYPERLINK("https://a.example") → https://a.example')
+  expect(told.match(/→ calculated when opened/g)).toHaveLength(2)
+  expect(strFromU8(unzipSync(bytes)['xl/worksheets/sheet1.xml']!)).toContain('<f>HYPERLINK(')
+})
+
 test.each([
   ['=IFERROR(AGGREGATE(9,6,B1),0) | 2 | =IFERROR(A1,5) | =B1*2', ' → 4'],
   ['3 | =LET(double,LAMBDA(x,x*2),double(A1))', ' → 6'],

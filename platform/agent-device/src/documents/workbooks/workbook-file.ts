@@ -92,14 +92,19 @@ function createResults(sheets: readonly NamedSheet[], { resultOf }: Calculation)
     ),
   )
   const reads = createFormulaReads(sheets.map(({ name }) => name))
-  const following = (error: string): ReadonlySet<string> => {
-    const first = formulas.filter(({ sheet, place }) => {
+  const failedBy = (error: string): TypedCell[] =>
+    formulas.filter(({ sheet, place }) => {
       const result = resultOf(sheet, place)
       return 'error' in result && result.error === error
     })
-    return new Set(Array.from(withFollowers(first, formulas, reads), keyOf))
-  }
-  const [unknown, later] = [following(UNKNOWN_NAME), following(WHEN_OPENED)]
+  const unknownCells = withFollowers(failedBy(UNKNOWN_NAME), formulas, reads.namesAny)
+  // What only may read such a cell hasn't failed: office programs find out.
+  const unsure = formulas.filter((cell) => !unknownCells.has(cell) && reads.readsAny(cell, [...unknownCells]))
+  const laterCells = withFollowers([...failedBy(WHEN_OPENED), ...unsure], formulas, reads.readsAny)
+  const [unknown, later] = [unknownCells, laterCells].map((cells) => new Set(Array.from(cells, keyOf))) as [
+    Set<string>,
+    Set<string>,
+  ]
   return (sheet, place) => {
     const own = resultOf(sheet, place)
     // It stays text, whatever stands in the cells that it names.

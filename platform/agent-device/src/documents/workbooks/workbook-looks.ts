@@ -1,3 +1,4 @@
+import { RIGHT_TO_LEFT } from '@quillstead/office-package/text-direction'
 import { type CellPlace, cellName } from '@quillstead/office-package/cell-places'
 import { storedFormula } from '@quillstead/office-package/formulas'
 import {
@@ -9,7 +10,6 @@ import {
   type WriteSheet,
 } from 'hucre/xlsx'
 import { paperOfRegion, systemRegion } from '../paper.ts'
-import { RIGHT_TO_LEFT } from '../text-directions.ts'
 import { NO_FORMULA, type Result } from './calculation.ts'
 import { isDateLook } from './result-looks.ts'
 import type { TableCell } from './sheet-tables.ts'
