@@ -98,7 +98,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
   let tenant = ''
   const workplaces = createWorkplaces(ownFolder)
   const terminals = createTerminalSessions()
-  const texts = createKeptTexts(contents, journal, program)
+  const texts = createKeptTexts(contents, journal, program, path.join(ownFolder, 'read-files'))
   const writer = createDocumentWriter(program, texts)
   const decks = createDeckDrawer(program, path.join(ownFolder, 'drawn-decks'))
   const templates = createTemplates({ program, ownFolder, store, principal: () => user, decks, log })

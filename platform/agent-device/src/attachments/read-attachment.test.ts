@@ -1,3 +1,6 @@
+import { mkdtemp, readdir, rm, utimes } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
 import { zipSync } from 'fflate'
 import { decode } from 'jpeg-js'
 import { expect, onTestFinished, test } from 'vitest'
@@ -39,16 +42,28 @@ test.each<[string, AttachmentRequest, () => Uint8Array, string]>([
   expect(content).toHaveLength(0)
 })
 
-test('whoever stops waiting for a file gets it at once the next time', async () => {
+test('whoever stops waiting for a file gets it at once the next time, until nobody has wanted it for a month', async () => {
   const device = openTestDevice()
   onTestFinished(device.close)
-  const texts = createKeptTexts(device.contents, device.journal, DEVICE_PROGRAM)
+  const folder = await mkdtemp(path.join(tmpdir(), 'read-files-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const textsBy = (program: string) => createKeptTexts(device.contents, device.journal, program, folder)
+  const texts = textsBy(DEVICE_PROGRAM)
   const stop = new AbortController()
   const document = pdf('One', 'Two')
   const reading = texts.document(document, 'pdf', stop.signal)
   stop.abort(new Error('Never mind'))
   await expect(reading).rejects.toThrow('Never mind')
   expect(await texts.document(document, 'pdf')).toMatchObject({ extent: '2 pages' })
-  const withoutProgram = createKeptTexts(device.contents, device.journal, 'nothing')
-  expect(await withoutProgram.document(document, 'pdf')).toMatchObject({ text: expect.stringContaining('Two') })
+  expect(await textsBy('nothing').document(document, 'pdf')).toMatchObject({ text: expect.stringContaining('Two') })
+
+  // What the agent has made itself can't be read again.
+  const made = Buffer.from('Made of text')
+  await texts.enterSource(made, { text: 'Some text', named: new Map() })
+  const [name] = await readdir(folder)
+  const longAgo = new Date(Date.now() - 31 * 24 * 60 * 60 * 1000)
+  await utimes(path.join(folder, name!), longAgo, longAgo)
+  expect(await textsBy('nothing').document(document, 'pdf')).toHaveProperty('error')
+  expect(await readdir(folder)).toEqual([])
+  expect(await textsBy('nothing').document(made, 'word')).toMatchObject({ text: 'Some text' })
 })

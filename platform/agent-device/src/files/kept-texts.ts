@@ -3,10 +3,11 @@ import { createTurns } from '@quillstead/desktop-host-storage/turns'
 import { unlessAborted } from '@quillstead/desktop-host-storage/unless-aborted'
 import { readInProcess } from '../attachments/attachment-process.ts'
 import type { DocumentKind, DocumentText } from '../attachments/document.ts'
-import type { AttachmentRequest } from '../attachments/read-attachment.ts'
+import type { AttachmentReply, AttachmentRequest } from '../attachments/read-attachment.ts'
 import type { ContentStore } from '../content/content-store.ts'
 import type { RunJournal } from '../ledger/run-journal.ts'
 import { UNKNOWN_TYPE } from './file-contents.ts'
+import { createReadFiles, type ReadFile } from './read-files.ts'
 
 /** What is in documents and pictures. Each file is read once, wherever it comes from: the outcome is kept. */
 export interface KeptTexts {
@@ -48,11 +49,14 @@ export function createKeptTexts(
   contents: ContentStore,
   notes: Pick<RunJournal, 'keep' | 'kept'>,
   program: string,
+  /** For what can be read again. */
+  folder: string,
 ): KeptTexts & DocumentSources {
   /** A few processes at a time: each may take much memory. The same file always has the same place. */
   const places = Array.from({ length: SIDE_BY_SIDE }, createTurns)
+  const readFiles = createReadFiles<AttachmentReply>(folder)
   /** Files that couldn't be read to their end. Another process of the device may try again. */
-  const givenUp = new Map<string, Outcome>()
+  const givenUp = new Map<string, ReadFile<AttachmentReply>>()
 
   const read = (content: string): Promise<Uint8Array> => contents.read(contents.byId(content))
 
@@ -60,42 +64,52 @@ export function createKeptTexts(
     return (await contents.receive(bytes, type)).contentId!.value
   }
 
-  async function readOnce(bytes: Uint8Array, name: string, request: AttachmentRequest): Promise<Outcome> {
-    const file = noteOwnerOf(bytes)
-    const takeTurn = places[Number.parseInt(file.slice(-4), 16) % SIDE_BY_SIDE]!
-    const known = (): Outcome | undefined => {
-      const outcome = notes.kept(file).get(name)
-      return outcome === undefined ? givenUp.get(file) : (JSON.parse(outcome) as Outcome)
-    }
-    const outcome = known()
-    if (outcome) return outcome
-    return takeTurn(async () => {
-      const kept = known()
-      if (kept) return kept
-      const { reply, content, isDone } = await readInProcess(program, request, bytes)
-      const type = reply.picture?.mediaType ?? 'text/plain'
-      const stored = content.length > 0 ? await keepContent(content, type) : undefined
-      const found = { ...reply, content: stored }
-      if (isDone) notes.keep(file, name, JSON.stringify(found))
-      else givenUp.set(file, found)
-      return found
-    })
+  async function readOnce(
+    bytes: Uint8Array,
+    name: string,
+    request: AttachmentRequest,
+  ): Promise<ReadFile<AttachmentReply>> {
+    const takeTurn = places[Number.parseInt(name.slice(0, 4), 16) % SIDE_BY_SIDE]!
+    const known = async () => givenUp.get(name) ?? (await readFiles.find(name))
+    return (
+      (await known()) ??
+      takeTurn(async () => {
+        const kept = await known()
+        if (kept) return kept
+        const { reply: facts, content, isDone } = await readInProcess(program, request, bytes)
+        if (isDone) await readFiles.keep(name, facts, content)
+        else givenUp.set(name, { facts, content })
+        return { facts, content }
+      })
+    )
+  }
+
+  /** Nothing for a document that somebody else has saved since, or all along. */
+  async function sourceText(kept: ReadonlyMap<string, string>): Promise<string | undefined> {
+    if (!kept.has('source')) return undefined
+    const { content } = JSON.parse(kept.get('text')!) as { content: string }
+    return Buffer.from(await read(content)).toString()
   }
 
   return {
     async document(bytes, kind, signal) {
-      // What older versions kept of a PDF lacks the entries of its forms.
-      const reading = readOnce(bytes, kind === 'pdf' ? 'pdf-text' : 'text', { document: kind })
-      const { error, content, extent = '' } = await unlessAborted(signal, reading)
-      if (error !== undefined) return { error }
-      return { text: content ? Buffer.from(await read(content)).toString() : '', extent }
+      const source = await sourceText(notes.kept(noteOwnerOf(bytes)))
+      if (source !== undefined) return { text: source, extent: `${source.split('\n').length} lines` }
+      const reading = readOnce(bytes, `${digestOf(bytes)}-text`, { document: kind })
+      const { facts, content } = await unlessAborted(signal, reading)
+      return facts.error === undefined
+        ? { text: content.toString(), extent: facts.extent ?? '' }
+        : { error: facts.error }
     },
 
     async picture(bytes, signal) {
-      const reading = readOnce(bytes, 'picture', { picture: true })
-      const { error = 'The picture is damaged.', content, picture } = await unlessAborted(signal, reading)
+      const name = `${digestOf(bytes)}-picture`
+      const { facts, content } = await unlessAborted(signal, readOnce(bytes, name, { picture: true }))
+      const { error = 'The picture is damaged.', picture } = facts
       if (!picture) return { error }
-      return content ? { ...picture, smaller: { read: () => read(content) } } : picture
+      // Pictures are too large to be kept in memory.
+      const smaller = { read: async () => (await readFiles.find(name))!.content }
+      return content.length > 0 ? { ...picture, smaller } : picture
     },
 
     async enterSource(document, { text, named }) {
@@ -103,34 +117,29 @@ export function createKeptTexts(
       const files: KeptSource = []
       for (const [name, bytes] of named) files.push([name, await keepContent(bytes, UNKNOWN_TYPE)])
       const file = noteOwnerOf(document)
-      const extent = `${text.split('\n').length} lines`
-      notes.keep(file, 'text', JSON.stringify({ content, extent } satisfies Outcome))
+      notes.keep(file, 'text', JSON.stringify({ content }))
       notes.keep(file, 'source', JSON.stringify(files))
     },
 
     async sourceOf(document) {
       const kept = notes.kept(noteOwnerOf(document))
-      const files = kept.get('source')
-      if (files === undefined) return null
-      const { content } = JSON.parse(kept.get('text')!) as Outcome
+      const text = await sourceText(kept)
+      if (text === undefined) return null
       const named = new Map<string, Uint8Array>()
-      for (const [name, id] of JSON.parse(files) as KeptSource) named.set(name, await read(id))
-      return { text: Buffer.from(await read(content!)).toString(), named }
+      for (const [name, id] of JSON.parse(kept.get('source')!) as KeptSource) named.set(name, await read(id))
+      return { text, named }
     },
   }
 }
 
-function noteOwnerOf(file: Uint8Array): string {
-  return `file:${createHash('sha256').update(file).digest('hex')}`
+/** Where it is noted what a document was made of. */
+function noteOwnerOf(document: Uint8Array): string {
+  return `file:${digestOf(document)}`
+}
+
+function digestOf(file: Uint8Array): string {
+  return createHash('sha256').update(file).digest('hex')
 }
 
 /** Names, and the ids of what they stood for. */
 type KeptSource = [name: string, content: string][]
-
-interface Outcome {
-  error?: string
-  extent?: string
-  picture?: Omit<PictureForModels, 'smaller'>
-  /** The id of what was read. Nothing where there is no text, or the picture can stay as it is. */
-  content?: string
-}

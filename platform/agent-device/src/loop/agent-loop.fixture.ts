@@ -122,7 +122,7 @@ export async function openTestAgent(
     hasTemplate: (reference) => templates.fileOf(reference) !== undefined,
   })
   const { journal, contents, store } = device
-  const texts = createKeptTexts(contents, journal, DEVICE_PROGRAM)
+  const texts = createKeptTexts(contents, journal, DEVICE_PROGRAM, path.join(ownFolder, 'read-files'))
   const writer = createDocumentWriter(DEVICE_PROGRAM, texts)
   const decks = createDeckDrawer(DEVICE_PROGRAM, path.join(ownFolder, 'drawn-decks'))
   const publisher = createDeckPublisher(contents, decks)

@@ -33,7 +33,12 @@ export function openDevice(person: Person, pick: () => string | undefined = () =
   const log = { info() {}, warn: (...words: unknown[]) => console.warn(...words) }
   const { deviceId, id: principalId } = person
   const documents = {
-    texts: createKeptTexts(conversations.contents, conversations.journal, DEVICE_PROGRAM),
+    texts: createKeptTexts(
+      conversations.contents,
+      conversations.journal,
+      DEVICE_PROGRAM,
+      path.join(ownFolder, 'read-files'),
+    ),
     slides: createSlidePreviews(createDeckDrawer(DEVICE_PROGRAM, path.join(ownFolder, 'drawn')), () => {}),
   }
   const surroundings = {

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import { DeviceDirectModelRouteSchema } from '@quillstead/agent-protocol/runtime'
 import { createDeckDrawer } from '@quillstead/office-engine/deck/deck-drawer'
@@ -27,7 +28,7 @@ export function startKeptAgent(
   baseUrl: string,
 ): AgentLoop {
   const { journal, contents, store } = device
-  const texts = createKeptTexts(contents, journal, DEVICE_PROGRAM)
+  const texts = createKeptTexts(contents, journal, DEVICE_PROGRAM, path.join(folder, '../read-files'))
   const writer = createDocumentWriter(DEVICE_PROGRAM, texts)
   const decks = createDeckPublisher(contents, createDeckDrawer(DEVICE_PROGRAM, ''))
   const log: DeviceLog = { info() {}, warn: (event, fields) => console.warn(event, fields) }
