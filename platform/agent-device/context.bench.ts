@@ -33,7 +33,7 @@ export default async function (measure: Measure) {
     },
     toolSources: [],
     chosenTools: () => [],
-    texts: { document: unread, picture: unread },
+    texts: { document: unread, picture: unread, page: unread },
     experiences,
     skills,
     windows: createModelWindows(store),

@@ -130,7 +130,7 @@ export function createDeviceProduct(dependencies: ProductDependencies): DevicePr
       createToolbox({ texts, writer }),
       createPlanTools(journal),
       createTerminalTools(terminals, journal),
-      createAttachmentTools(journal, texts),
+      createAttachmentTools(journal, texts, contents),
       createArtifactTools({ ...conversations, texts, writer, decks: publisher }),
       createPictureTools({ ...conversations, texts, pictures: createPictureCalls(credentials, log) }),
       createPresentationTools({

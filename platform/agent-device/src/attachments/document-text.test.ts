@@ -1,5 +1,6 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
+import { pagesWithoutText } from './document.ts'
 import { documentText } from './document-text.ts'
 import { documentKindOf } from './document.ts'
 import { pdf, pdfWithFields, presentation, wordDocument, workbook } from './documents.fixture.ts'
@@ -63,7 +64,8 @@ test('a PDF gives its text page by page', async () => {
   expect(text).toContain('--- Page 117 ---\nThis is sentence 117\n')
   expect(extent).toBe('200 pages')
   // As scanners make them.
-  await expect(documentText(pdf('', ''), 'pdf')).rejects.toThrow('no text')
+  const { text: scanned } = await documentText(pdf('', 'A title', ''), 'pdf')
+  expect(pagesWithoutText(scanned)).toEqual([1, 3])
 })
 
 test('a PDF tells what was entered in its forms', async () => {

@@ -1,4 +1,4 @@
-import { type DocumentKind, type DocumentText, NoText } from './document.ts'
+import type { DocumentKind, DocumentText } from './document.ts'
 import { pdfText } from './pdf-text.ts'
 import { sheetText } from './sheet-text.ts'
 import { slideText } from './slide-text.ts'
@@ -21,7 +21,6 @@ export async function documentText(bytes: Uint8Array, kind: DocumentKind): Promi
     const { text, extent } = await READERS[kind](bytes)
     return { text: text.length > MAX_TEXT ? `${text.slice(0, MAX_TEXT)}\n[The rest is left out]` : text, extent }
   } catch (error) {
-    if (error instanceof NoText) throw error
     throw new Error(whyUnreadable(error), { cause: error })
   }
 }

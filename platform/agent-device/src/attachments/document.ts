@@ -7,11 +7,15 @@ export interface DocumentText {
   extent: string
 }
 
-/** Nothing is wrong with such a document. */
-export class NoText extends Error {
-  constructor() {
-    super('There is no text in it: its pages seem to be pictures.')
-  }
+/** What is told of a page of a PDF that holds no text. */
+export const PAGE_WITHOUT_TEXT = '[There is no text on this page: it seems to be a picture.]'
+
+/** Which pages of such a text, or of a part of it, hold none. */
+export function pagesWithoutText(text: string): number[] {
+  return text
+    .split(/^--- Page (?=\d+ ---$)/m)
+    .filter((page) => page.trimEnd().endsWith(`---\n${PAGE_WITHOUT_TEXT}`))
+    .map((page) => Number.parseInt(page, 10))
 }
 
 /** Of documents that consist of more than text. A file of the folder has only its name to go by. */

@@ -1,5 +1,5 @@
 import { strToU8, zipSync } from 'fflate'
-import { encode } from 'jpeg-js'
+import { decode, encode } from 'jpeg-js'
 
 /** Small documents as office programs and printers write them. */
 
@@ -85,6 +85,30 @@ export function pdfWithFields(fields: string, ...pages: string[]): Uint8Array {
       ]
     }),
   ]
+  return pdfOf(objects)
+}
+
+/** Pages without any text, each with this photo all over it; no photo leaves a page as it is. */
+export function scannedPdf(photo: Uint8Array, ...pages: (string | null)[]): Uint8Array {
+  const { width, height } = decode(photo)
+  const data = Buffer.from(photo).toString('latin1')
+  const resources = '<</Font<</F1 3 0 R>>/XObject<</Photo 4 0 R>>>>'
+  return pdfOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    `<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, index) => `${5 + index * 2} 0 R`).join(' ')}]>>`,
+    '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
+    `<</Type/XObject/Subtype/Image/Width ${width}/Height ${height}/ColorSpace/DeviceRGB/BitsPerComponent 8/Filter/DCTDecode/Length ${photo.length}>>stream\n${data}\nendstream`,
+    ...pages.flatMap((text, index) => {
+      const content = text === null ? 'q 612 0 0 792 0 0 cm /Photo Do Q' : `BT /F1 12 Tf 72 720 Td (${text}) Tj ET`
+      return [
+        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Resources${resources}/Contents ${6 + index * 2} 0 R>>`,
+        `<</Length ${content.length}>>stream\n${content}\nendstream`,
+      ]
+    }),
+  ])
+}
+
+function pdfOf(objects: readonly string[]): Uint8Array {
   let file = '%PDF-1.4\n'
   const offsets = objects.map((object, index) => {
     const offset = file.length
@@ -93,7 +117,7 @@ export function pdfWithFields(fields: string, ...pages: string[]): Uint8Array {
   })
   const start = file.length
   file += `xref\n0 ${objects.length + 1}\n0000000000 65535 f \n${offsets.join('')}`
-  return strToU8(`${file}trailer<</Size ${objects.length + 1}/Root 1 0 R>>\nstartxref\n${start}\n%%EOF\n`)
+  return Buffer.from(`${file}trailer<</Size ${objects.length + 1}/Root 1 0 R>>\nstartxref\n${start}\n%%EOF\n`, 'latin1')
 }
 
 /** A photo whose upper half is black, taken with the camera on its side: people see the right half black. */

@@ -1,5 +1,5 @@
 import { extractText, getDocumentProxy } from 'unpdf'
-import { type DocumentText, NoText } from './document.ts'
+import { type DocumentText, PAGE_WITHOUT_TEXT } from './document.ts'
 
 export async function pdfText(bytes: Uint8Array): Promise<DocumentText> {
   const document = await getDocumentProxy(bytes, { verbosity: 0 })
@@ -10,9 +10,8 @@ export async function pdfText(bytes: Uint8Array): Promise<DocumentText> {
     const entries = entriesIn((await page.getAnnotations()) as Annotation[])
     pages.push([text.trim(), ...(entries.length > 0 ? ['[Filled in]', ...entries] : [])].join('\n').trim())
   }
-  if (pages.every((text) => text === '')) throw new NoText()
   return {
-    text: pages.map((text, index) => `--- Page ${index + 1} ---\n${text}\n`).join('\n'),
+    text: pages.map((text, index) => `--- Page ${index + 1} ---\n${text || PAGE_WITHOUT_TEXT}\n`).join('\n'),
     extent: `${totalPages} ${totalPages === 1 ? 'page' : 'pages'}`,
   }
 }

@@ -70,18 +70,46 @@ const MEDIA_TYPES: ReadonlyMap<string, string> = new Map([
 ])
 
 async function drawSmaller(bytes: Uint8Array, { mediaType, width, height, turned }: Shape): Promise<Picture> {
-  await openInstalledResvg()
   const scale = Math.min(1, SCALED_SIDE / Math.max(width, height))
   const [drawnWidth, drawnHeight] = turned < 5 ? [width, height] : [height, width]
   const source = `data:${mediaType};base64,${Buffer.from(bytes).toString('base64')}`
   const image = `<image width="${drawnWidth}" height="${drawnHeight}" href="${source}" ${turn(turned, width, height)}/>`
+  return draw(image, { width, height }, scale)
+}
+
+/** Fails where nothing can be seen. */
+async function draw(content: string, { width, height }: Pick<Shape, 'width' | 'height'>, scale: number) {
+  await openInstalledResvg()
   const drawing = new Resvg(
-    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${image}</svg>`,
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${content}</svg>`,
     { fitTo: { mode: 'zoom', value: scale }, font: { loadSystemFonts: false } },
   ).render()
   const pixels = onWhite(drawing.pixels)
   const { data } = encode({ data: pixels, width: drawing.width, height: drawing.height }, QUALITY)
   return { mediaType: 'image/jpeg', width: drawing.width, height: drawing.height, bytes: data }
+}
+
+export interface PlacedPicture {
+  png: Uint8Array
+  /** From the upper left corner. */
+  place: { x: number; y: number; width: number; height: number }
+}
+
+/** A page that consists of pictures, such as a scan, as large as models see it. */
+export async function drawPage(
+  pictures: readonly PlacedPicture[],
+  { width, height, turned }: { width: number; height: number; turned: number },
+): Promise<Picture> {
+  const images = pictures.map(({ png, place: { x, y, ...size } }) => {
+    const source = `data:image/png;base64,${Buffer.from(png).toString('base64')}`
+    const extent = `width="${size.width}" height="${size.height}" preserveAspectRatio="none"`
+    return `<image x="${x}" y="${y}" ${extent} href="${source}"/>`
+  })
+  const isOnItsSide = turned % 180 !== 0
+  const upright = isOnItsSide ? { width: height, height: width } : { width, height }
+  const middle = `translate(${upright.width / 2} ${upright.height / 2})`
+  const turning = `${middle} rotate(${turned}) translate(${-width / 2} ${-height / 2})`
+  return draw(`<g transform="${turning}">${images.join('')}</g>`, upright, SCALED_SIDE / Math.max(width, height))
 }
 
 /** Puts the picture upright, as its camera says. */

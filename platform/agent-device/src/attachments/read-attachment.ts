@@ -2,9 +2,10 @@ import type { Readable, Writable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import { watchOverProcess } from '@quillstead/desktop-host-storage/helper-process'
 import type { DocumentKind } from './document.ts'
+import type { Picture } from './pictures.ts'
 
 /** What the device asks of a process of its own: a line of JSON, and then the attachment. */
-export type AttachmentRequest = { document: DocumentKind } | { picture: true }
+export type AttachmentRequest = { document: DocumentKind } | { picture: true } | { page: number }
 
 /** A line of JSON again, and then what was read. */
 export interface AttachmentReply {
@@ -39,7 +40,14 @@ async function read(
     const { text, extent } = await documentText(bytes, request.document)
     return { reply: { extent }, content: text }
   }
-  const { modelPicture } = await import('./pictures.ts')
-  const { bytes: content, ...picture } = await modelPicture(bytes)
+  const { bytes: content, ...picture } = await readPicture(request, bytes)
   return { reply: { picture }, content }
+}
+
+async function readPicture(
+  request: Exclude<AttachmentRequest, { document: DocumentKind }>,
+  bytes: Uint8Array,
+): Promise<Picture> {
+  if ('page' in request) return (await import('./pdf-page.ts')).pdfPage(bytes, request.page)
+  return (await import('./pictures.ts')).modelPicture(bytes)
 }

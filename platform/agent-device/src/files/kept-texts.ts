@@ -14,6 +14,8 @@ export interface KeptTexts {
   /** An aborted signal ends the waiting. The reading goes on, for the next who asks. */
   document(bytes: Uint8Array, kind: DocumentKind, signal?: AbortSignal): Promise<DocumentText | Unreadable>
   picture(bytes: Uint8Array, signal?: AbortSignal): Promise<PictureForModels | Unreadable>
+  /** One of a PDF that consists of pictures. */
+  page(pdf: Uint8Array, number: number, signal?: AbortSignal): Promise<PictureForModels | Unreadable>
 }
 
 /** What the agent has made documents of. Reading one gives that back, so nothing is lost when it is written anew. */
@@ -52,7 +54,7 @@ export function createKeptTexts(
   /** For what can be read again. */
   folder: string,
 ): KeptTexts & DocumentSources {
-  /** A few processes at a time: each may take much memory. The same file always has the same place. */
+  /** A few processes at a time: each may take much memory. What is read of a file always has the same place. */
   const places = Array.from({ length: SIDE_BY_SIDE }, createTurns)
   const readFiles = createReadFiles<AttachmentReply>(folder)
   /** Files that couldn't be read to their end. Another process of the device may try again. */
@@ -69,7 +71,7 @@ export function createKeptTexts(
     name: string,
     request: AttachmentRequest,
   ): Promise<ReadFile<AttachmentReply>> {
-    const takeTurn = places[Number.parseInt(name.slice(0, 4), 16) % SIDE_BY_SIDE]!
+    const takeTurn = places[Number.parseInt(digestOf(Buffer.from(name)).slice(0, 4), 16) % SIDE_BY_SIDE]!
     const known = async () => givenUp.get(name) ?? (await readFiles.find(name))
     return (
       (await known()) ??
@@ -82,6 +84,21 @@ export function createKeptTexts(
         return { facts, content }
       })
     )
+  }
+
+  async function readPicture(
+    bytes: Uint8Array,
+    what: string,
+    request: AttachmentRequest,
+    signal?: AbortSignal,
+  ): Promise<PictureForModels | Unreadable> {
+    const name = `${digestOf(bytes)}-${what}`
+    const { facts, content } = await unlessAborted(signal, readOnce(bytes, name, request))
+    const { error = 'The picture is damaged.', picture } = facts
+    if (!picture) return { error }
+    // Pictures are too large to be kept in memory.
+    const smaller = { read: async () => (await readFiles.find(name))!.content }
+    return content.length > 0 ? { ...picture, smaller } : picture
   }
 
   /** Nothing for a document that somebody else has saved since, or all along. */
@@ -102,15 +119,8 @@ export function createKeptTexts(
         : { error: facts.error }
     },
 
-    async picture(bytes, signal) {
-      const name = `${digestOf(bytes)}-picture`
-      const { facts, content } = await unlessAborted(signal, readOnce(bytes, name, { picture: true }))
-      const { error = 'The picture is damaged.', picture } = facts
-      if (!picture) return { error }
-      // Pictures are too large to be kept in memory.
-      const smaller = { read: async () => (await readFiles.find(name))!.content }
-      return content.length > 0 ? { ...picture, smaller } : picture
-    },
+    picture: (bytes, signal) => readPicture(bytes, 'picture', { picture: true }, signal),
+    page: (pdf, number, signal) => readPicture(pdf, `page-${number}`, { page: number }, signal),
 
     async enterSource(document, { text, named }) {
       const content = await keepContent(Buffer.from(text), 'text/plain')

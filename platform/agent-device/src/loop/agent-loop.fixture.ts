@@ -150,7 +150,7 @@ export async function openTestAgent(
         createToolbox({ texts, writer }),
         createPlanTools(journal),
         createTerminalTools(terminals, journal),
-        createAttachmentTools(journal, texts),
+        createAttachmentTools(journal, texts, contents),
         createArtifactTools({ ...device, texts, writer, decks: publisher }),
         createPictureTools({ ...device, texts, pictures: pictureCalls ?? createPictureCalls(credentials, log) }),
         createPresentationTools({

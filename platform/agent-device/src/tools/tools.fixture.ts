@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { documentText } from '../attachments/document-text.ts'
 import type { DocumentSource, DocumentSources, KeptTexts } from '../files/kept-texts.ts'
+import { pdfPage } from '../attachments/pdf-page.ts'
 import { modelPicture } from '../attachments/pictures.ts'
 import { DEVICE_PROGRAM } from '../device-program.fixture.ts'
 import { createDocumentWriter } from '../documents/document-writer.ts'
@@ -43,6 +44,7 @@ export const TEST_TEXTS: KeptTexts & DocumentSources = {
     return source ? { text: source.text, extent: '' } : documentText(bytes, kind)
   },
   picture: modelPicture,
+  page: async (pdf, number) => ({ ...(await pdfPage(new Uint8Array(pdf), number)) }),
   enterSource: async (document, source) => void sources.set(digestOf(document), source),
   sourceOf: async (document) => sources.get(digestOf(document)) ?? null,
 }

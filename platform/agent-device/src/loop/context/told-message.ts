@@ -1,6 +1,7 @@
 import type { AttachmentRef } from '@quillstead/agent-protocol/conversation_records'
 import { documentKindOf } from '../../attachments/document.ts'
 import type { KeptTexts } from '../../files/kept-texts.ts'
+import { pagesToShow, readPages } from '../../files/scanned-pages.ts'
 import type { Experiences } from '../../learning/experiences.ts'
 import type { RunJournal, RunSheet } from '../../ledger/run-journal.ts'
 import type { TellTemplate } from '../../presentations/told-template.ts'
@@ -61,6 +62,20 @@ export function createMessageTeller(
       : [words(`${name}. You can’t see it. Another model says that it shows this:\n${description}`)]
   }
 
+  /** The pages without any text, as far as there is room for them. */
+  async function tellScan(
+    { contentRef }: AttachmentRef,
+    pdf: Uint8Array,
+    text: string,
+    signal: AbortSignal,
+  ): Promise<ToldPart[]> {
+    const pages = await readPages(pdf, pagesToShow(text), texts, signal)
+    return pages.flatMap(({ number, smaller, ...shape }) => [
+      words(`Page ${number}:`),
+      { id: `${contentRef!.contentId!.value} ${number}`, ...shape, ...smaller! },
+    ])
+  }
+
   async function tellAttachment(attachment: AttachmentRef, eyes: Eyes): Promise<ToldPart[]> {
     const { contentRef, displayName } = attachment
     const { mediaType, byteLength, contentId } = contentRef!
@@ -77,9 +92,12 @@ export function createMessageTeller(
     const { text } = document
     if (text === null) return [words(`${name()}. You can’t see what is in it: say so if it matters.`)]
     const extent = 'extent' in document ? [document.extent] : []
-    if (Buffer.byteLength(text) <= MAX_TEXT) return [{ text: `${name(...extent)}:\n${text}`, rest: REST }]
+    const isShort = Buffer.byteLength(text) <= MAX_TEXT
+    const told = isShort ? text : beginningOf(text)
+    const pages = kind === 'pdf' && eyes.canSee ? await tellScan(attachment, bytes, told, eyes.signal) : []
+    if (isShort) return [{ text: `${name(...extent)}:\n${text}`, rest: REST }, ...pages]
     const lines = `${text.split('\n').length} lines`
-    return [words(`${name(...extent, lines)}. It begins like this:\n${beginningOf(text)}\n[… ${REST}]`)]
+    return [words(`${name(...extent, lines)}. It begins like this:\n${told}\n[… ${REST}]`), ...pages]
   }
 
   return async (sheet, eyes) => {

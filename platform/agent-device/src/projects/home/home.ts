@@ -52,6 +52,7 @@ const NO_DOCUMENTS: NonNullable<Parameters<CreateHome>[0]['documents']> = {
   texts: {
     document: () => Promise.resolve({ error: 'Documents can’t be read here' }),
     picture: () => Promise.resolve({ error: 'Pictures can’t be read here' }),
+    page: () => Promise.resolve({ error: 'Pictures can’t be read here' }),
   },
   slides: { of: () => Promise.resolve(undefined), picture: () => Promise.resolve(undefined) },
 }

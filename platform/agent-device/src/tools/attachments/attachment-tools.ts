@@ -1,7 +1,9 @@
 import type { AttachmentRef } from '@quillstead/agent-protocol/conversation_records'
 import { Type } from '@sinclair/typebox'
 import { documentKindOf } from '../../attachments/document.ts'
+import type { ContentStore } from '../../content/content-store.ts'
 import type { KeptTexts } from '../../files/kept-texts.ts'
+import { pagesToShow, showPages, tellPages } from '../../files/scanned-pages.ts'
 import { linesOf, partOf, tellPart, textIn } from '../../files/text-file.ts'
 import type { RunJournal } from '../../ledger/run-journal.ts'
 import { ToolFailure } from '../../tool-contract/tool-failure.ts'
@@ -38,7 +40,11 @@ export function findAttachment(journal: RunJournal, id: string, { conversationId
 }
 
 /** For what people attach and a message can't hold. */
-export function createAttachmentTools(journal: RunJournal, texts: KeptTexts): ToolSource {
+export function createAttachmentTools(
+  journal: RunJournal,
+  texts: KeptTexts,
+  contents: Pick<ContentStore, 'byId' | 'read'>,
+): ToolSource {
   const find = (id: string, call: ToolCall): AttachmentRef => findAttachment(journal, id, call)
 
   async function textOf({ contentRef, displayName }: AttachmentRef, signal: AbortSignal): Promise<string> {
@@ -64,9 +70,14 @@ export function createAttachmentTools(journal: RunJournal, texts: KeptTexts): To
     async run({ attachment_id: id, line_start, line_end }, _, call) {
       const attachment = find(id, call)
       const name = attachment.displayName
-      return { name, ...partOf(name, await textOf(attachment, call.signal), line_start, line_end) }
+      const part = partOf(name, await textOf(attachment, call.signal), line_start, line_end)
+      const isPdf = documentKindOf(name, attachment.contentRef!.mediaType) === 'pdf'
+      const pages = isPdf ? pagesToShow(part.content) : []
+      return { name, ...part, ...(pages.length > 0 && { scan: { content_id: id, pages } }) }
     },
-    tell: ({ name, ...part }) => tellPart(name, part),
+    tell: ({ name, scan, ...part }) => tellPart(name, part) + tellPages(scan?.pages ?? []),
+    pictures: async ({ scan }) =>
+      scan ? showPages(await contents.read(contents.byId(scan.content_id)), scan.pages, texts) : [],
   })
 
   const searchTool = defineTool({

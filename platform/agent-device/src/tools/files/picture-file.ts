@@ -6,20 +6,24 @@ import type { ToolPicture } from '../../tool-contract/tool.ts'
 import type { Place } from '../../tool-contract/workplace.ts'
 
 /** What a tool says of a picture that it has found. */
-export interface FoundPicture {
+export interface FoundPicture extends FileVersion {
   path: string
   media_type: string
   byte_length: number
+}
+
+/** Another file may take its place. */
+export interface FileVersion {
   sha256: string
   /** Where it lies, without links. */
   file: string
 }
 
 /** Nothing for any other file. */
-export function findPicture(bytes: Buffer, { real, shown }: Place): FoundPicture | null {
+export function findPicture(bytes: Buffer, place: Place): FoundPicture | null {
   const mediaType = pictureTypeOf(bytes)
   if (mediaType === null) return null
-  return { path: shown, media_type: mediaType, byte_length: bytes.length, sha256: digest(bytes), file: real }
+  return { path: place.shown, media_type: mediaType, byte_length: bytes.length, ...versionOf(bytes, place) }
 }
 
 /** The name doesn't count: providers refuse a picture that isn't what it is said to be. */
@@ -28,11 +32,19 @@ export function pictureTypeOf(bytes: Buffer): string | null {
   return signature && !isText(bytes) ? signature.type : null
 }
 
-/** Only the very picture that was found: another file may have taken its place since. */
 export async function readPicture(found: FoundPicture, texts: KeptTexts): Promise<ToolPicture[]> {
-  const { file, path, sha256 } = found
-  const { bytes } = await readWholeFile({ real: file, shown: path })
-  return digest(bytes) === sha256 ? shownToModels(bytes, texts) : []
+  const bytes = await readVersion(found)
+  return bytes ? shownToModels(bytes, texts) : []
+}
+
+export function versionOf(bytes: Uint8Array, { real: file }: Place): FileVersion {
+  return { sha256: digest(bytes), file }
+}
+
+/** Null when it has become another file since. */
+export async function readVersion({ file, sha256 }: FileVersion): Promise<Buffer | null> {
+  const { bytes } = await readWholeFile({ real: file, shown: file })
+  return digest(bytes) === sha256 ? bytes : null
 }
 
 const SIGNATURES = [

@@ -1,9 +1,11 @@
 import { Type } from '@sinclair/typebox'
+import { documentKindOf } from '../../attachments/document.ts'
 import type { KeptTexts } from '../../files/kept-texts.ts'
+import { pagesToShow, showPages, tellPages } from '../../files/scanned-pages.ts'
 import { partOf, readWholeFile, tellPart } from '../../files/text-file.ts'
 import { defineTool, type Tool } from '../../tool-contract/tool.ts'
 import { leaveToRead, locate, placeToRead } from '../../tool-contract/workplace.ts'
-import { findPicture, readPicture } from './picture-file.ts'
+import { findPicture, readPicture, readVersion, versionOf } from './picture-file.ts'
 import { readText } from './readable-text.ts'
 
 export function createReadFileTool(texts: KeptTexts): Tool {
@@ -26,18 +28,22 @@ export function createReadFileTool(texts: KeptTexts): Tool {
       const { bytes } = await readWholeFile(place)
       const picture = findPicture(bytes, place)
       if (picture) return picture
-      return {
-        path: place.shown,
-        ...partOf(place.shown, await readText(bytes, place.shown, texts, signal), line_start, line_end),
-      }
+      const text = await readText(bytes, place.shown, texts, signal)
+      const part = partOf(place.shown, text, line_start, line_end)
+      const pages = documentKindOf(place.shown) === 'pdf' ? pagesToShow(part.content) : []
+      return { path: place.shown, ...part, ...(pages.length > 0 && { scan: { pages, ...versionOf(bytes, place) } }) }
     },
 
     tell(result) {
-      if (!('media_type' in result)) return tellPart(result.path, result)
+      if (!('media_type' in result)) return tellPart(result.path, result) + tellPages(result.scan?.pages ?? [])
       const { path, media_type, byte_length } = result
       return `${path} is a picture (${media_type}, ${byte_length} bytes). It comes with this if you can see pictures.`
     },
 
-    pictures: async (result) => ('media_type' in result ? readPicture(result, texts) : []),
+    async pictures(result) {
+      if ('media_type' in result) return readPicture(result, texts)
+      const pdf = result.scan && (await readVersion(result.scan))
+      return pdf ? showPages(pdf, result.scan!.pages, texts) : []
+    },
   })
 }

@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { Type } from '@sinclair/typebox'
-import { documentKindOf } from '../../attachments/document.ts'
+import { documentKindOf, PAGE_WITHOUT_TEXT } from '../../attachments/document.ts'
 import type { KeptTexts } from '../../files/kept-texts.ts'
 import { linesOf, readWholeFile, textIn } from '../../files/text-file.ts'
 import { walk, type WalkedFile } from '../../files/walk.ts'
@@ -72,7 +72,8 @@ export function createSearchFilesTool(texts: KeptTexts): Tool {
         isWhole = !lineSearch.isFull() && !patience.aborted
         if (!isWhole) break
         const shown = path.posix.join(place.shown, file.relative)
-        const isSearched = typeof text === 'string' && search({ shown, lines: linesOf(text) }, text.length)
+        if (typeof text === 'string' && text.includes(PAGE_WITHOUT_TEXT)) unread.push(shown)
+        const isSearched = typeof text === 'string' && search({ shown, lines: searchedLines(text) }, text.length)
         if (isSearched) continue
         skippedFiles += 1
         if (typeof text === 'string' || text.mayHoldText) unread.push(shown)
@@ -97,6 +98,11 @@ export function createSearchFilesTool(texts: KeptTexts): Tool {
 }
 
 const MAX_NAMED = 5
+
+/** Without what documents don't say themselves. */
+function searchedLines(text: string): string[] {
+  return linesOf(text.replaceAll(PAGE_WITHOUT_TEXT, ''))
+}
 
 function filesIn(folder: string, workplace: Workplace, glob: string | undefined): AsyncIterable<WalkedFile> {
   const files = walk(folder, workplace)
