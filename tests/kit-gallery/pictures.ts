@@ -7,7 +7,7 @@ import { startGallery } from './open-gallery.ts'
 const folder = path.resolve(process.argv[2] ?? '.')
 const chosen = process.argv.slice(3)
 await draw('kit', path.join(import.meta.dirname, 'page'), '#select')
-await draw('markdown', path.join(import.meta.dirname, '../markdown/page'), '.quillstead-diagram svg')
+await draw('markdown', path.join(import.meta.dirname, '../markdown/page'), '.quillstead-diagram__picture svg')
 const models = path.join(import.meta.dirname, '../model-connections/page')
 await draw('model-picker', models, 'main:has([role="menuitemradio"])')
 await draw('model-connections', models, 'article:has-text("Halden AI") .provider__chevron', 'section=models')

@@ -331,7 +331,7 @@ test('every change that is drawn is reported with its times', async () => {
 
 test.each(['lang=en', 'lang=zh'])('a text is open to everybody: %s', async (query) => {
   page = await gallery.open(`?${query}`, { reducedMotion: 'reduce' })
-  await page.locator('.quillstead-diagram svg').waitFor()
+  await page.locator('.quillstead-diagram__picture svg').waitFor()
   expect(
     await accessibilityFaults(page, {
       part: '.md-content',
@@ -344,7 +344,7 @@ test.each(['lang=en', 'lang=zh'])('a text is open to everybody: %s', async (quer
 test('however narrow the text is, the name of a diagram stays one word', async () => {
   page = await gallery.open('?empty', { reducedMotion: 'reduce' })
   await page.evaluate(() => (window.markdown.props.content = '```mermaid\nflowchart LR\nA-->B\n```'))
-  await page.locator('.quillstead-diagram svg').waitFor()
+  await page.locator('.quillstead-diagram__picture svg').waitFor()
   const heights = await page.locator('.quillstead-diagram').evaluate((diagram: HTMLElement) =>
     Array.from({ length: 30 }, (_, step) => {
       diagram.style.width = `${200 + 10 * step}px`
@@ -354,9 +354,27 @@ test('however narrow the text is, the name of a diagram stays one word', async (
   expect(Math.max(...heights)).toBeLessThan(24)
 })
 
+test('the letters of a diagram can be read in a narrow panel, unless somebody makes them smaller', async () => {
+  await openPage()
+  await page.evaluate(
+    () => (window.markdown.props.content = '```mermaid\nflowchart LR\nA[First]-->B[Second]-->C[Third]-->D[Last]\n```'),
+  )
+  await page.locator('.quillstead-diagram__picture svg').waitFor()
+  await page.locator('.quillstead-diagram').evaluate((diagram: HTMLElement) => (diagram.style.width = '240px'))
+  const letters = () =>
+    page.locator('.quillstead-diagram__picture svg').evaluate((picture: SVGSVGElement) => {
+      return (14 * picture.getBoundingClientRect().width) / picture.viewBox.baseVal.width
+    })
+  expect(await letters()).toBeCloseTo(11, 0)
+  await page.getByRole('button', { name: 'Make the diagram larger' }).click()
+  expect(await letters()).toBeGreaterThan(13)
+  for (let press = 0; press < 2; press++) await page.getByRole('button', { name: 'Make the diagram smaller' }).click()
+  expect(await letters()).toBeLessThan(9)
+})
+
 test('an exported diagram is a picture to programs that know nothing of the page', async () => {
   page = await gallery.open('?theme=night', { reducedMotion: 'reduce' })
-  await page.locator('.quillstead-diagram svg').waitFor()
+  await page.locator('.quillstead-diagram__picture svg').waitFor()
   const download = page.waitForEvent('download')
   await page.getByRole('button', { name: 'Export SVG' }).click()
   const picture = await readFile(await (await download).path(), 'utf8')
@@ -480,7 +498,7 @@ test('a text looks the same whether it is read or edited', async () => {
 test.each(['', 'editor'])('an English page has no Chinese word: %s', async (mode) => {
   page = await gallery.open(`?${mode}`, { reducedMotion: 'reduce', viewport: { width: 1000, height: 2400 } })
   await page
-    .locator(mode ? '.preview svg' : '.quillstead-diagram svg')
+    .locator(mode ? '.preview svg' : '.quillstead-diagram__picture svg')
     .first()
     .waitFor()
   await page.locator('.md-content p').first().selectText()

@@ -1,3 +1,5 @@
+import { isColumnOfFigures, isFigure } from '../../shell/text/figures.ts'
+
 /** How the columns of a sheet are drawn, told from its first rows: their widths must not change while it scrolls. */
 export interface SheetLayout {
   /** In pixels. */
@@ -16,19 +18,15 @@ const PADDING = 24
 const LETTER_WIDTH = 6.9
 const DIGIT_WIDTH = 8.2
 const WIDE_LETTER_WIDTH = 13
-const FIGURE = /^[-+−(]?[€$£¥]?\s?\d[\d\s.,'’]*%?\)?$/
 
 export function layOutSheet(rows: readonly (readonly string[])[], columnCount: number): SheetLayout {
   const sample = rows.slice(0, SAMPLE_ROWS)
   const columns = Array.from({ length: columnCount }, (_, column) => sample.map((row) => row[column] ?? ''))
   const heading = sample[0] ?? []
-  const hasHeading = sample.length > 1 && heading.length > 0 && heading.every((cell) => cell && !FIGURE.test(cell))
+  const hasHeading = sample.length > 1 && heading.length > 0 && heading.every((cell) => cell && !isFigure(cell))
   return {
     widths: columns.map((cells) => Math.ceil(Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, PADDING + widestOf(cells))))),
-    figures: columns.map((cells) => {
-      const values = cells.slice(hasHeading ? 1 : 0).filter(Boolean)
-      return values.length > 0 && values.filter((cell) => FIGURE.test(cell)).length > values.length / 2
-    }),
+    figures: columns.map((cells) => isColumnOfFigures(cells.slice(hasHeading ? 1 : 0))),
     hasHeading,
   }
 }

@@ -40,11 +40,10 @@ export function createEmptyGrowthHomeSummary(): GrowthHomeSummary {
   }
 }
 
-/** Before the first task there is nothing to tell. */
+/** Whether the agent has helped of late, found something, or wants to know something. Nobody needs to read of zeros. */
 export function hasGrown(summary: GrowthHomeSummary): boolean {
-  const { learnedThisWeek, pending, helpedTasks, helpedPrevious7Days, recentDreamAt, recentLearning } = summary
-  const count = learnedThisWeek + pending + helpedTasks + helpedPrevious7Days
-  return count > 0 || recentDreamAt !== null || recentLearning !== ''
+  const { pending, helpedTasks, helpedPrevious7Days, recentDreamFindings } = summary
+  return pending + helpedTasks + helpedPrevious7Days + recentDreamFindings > 0
 }
 
 export async function loadGrowthHomeSummary(

@@ -42,29 +42,32 @@ test('each part of the card leads to where it is told in full', async () => {
   }
 })
 
-test('of an agent that hasn’t learned anything yet nothing is told', () => {
+test('of an agent that hasn’t been of help lately nothing is told', () => {
   const helpedTrend = grown.helpedTrend.map((day) => ({ ...day, successfulUses: 0 }))
-  const section = show({ summary: { ...createEmptyGrowthHomeSummary(), helpedTrend, helpedTrendAvailable: true } })
-  expect(section.find('*').exists()).toBe(false)
+  const learned = { learnedThisWeek: 1, recentLearning: 'Invoices', recentDreamAt: noon(9) }
+  for (const known of [{}, learned]) {
+    const summary = { ...createEmptyGrowthHomeSummary(), ...known, helpedTrend, helpedTrendAvailable: true }
+    expect(show({ summary }).find('*').exists()).toBe(false)
+  }
 })
 
-test('a quiet week has true zeros, and nothing waits', () => {
+test('a quiet week after one with help has true zeros, and nothing waits', () => {
   const helpedTrend = grown.helpedTrend.map((day) => ({ ...day, successfulUses: 0 }))
   const quiet = {
     ...createEmptyGrowthHomeSummary(),
-    recentLearning: 'Invoices',
+    helpedPrevious7Days: 1,
     helpedTrend,
     helpedTrendAvailable: true,
   }
   const text = show({ summary: quiet }).text()
-  for (const part of ['0 ', `${PULSE}.comparison.steady`, `${PULSE}.noDream`, `${PULSE}.allCaughtUp`]) {
+  for (const part of ['0 ', `${PULSE}.comparison.down`, `${PULSE}.noDream`, `${PULSE}.allCaughtUp`]) {
     expect(text).toContain(part)
   }
   expect(text).not.toContain(`${PULSE}.trendSyncing`)
 })
 
 test('without activity the card has seven empty days', () => {
-  const section = show({ summary: { ...createEmptyGrowthHomeSummary(), recentLearning: 'Invoices' } })
+  const section = show({ summary: { ...createEmptyGrowthHomeSummary(), recentDreamFindings: 1 } })
   expect(section.findAll('.growth-pulse__chart-empty .growth-pulse__day')).toHaveLength(7)
   expect(section.text()).toContain(`${PULSE}.currentDataAvailable`)
 })

@@ -1,4 +1,5 @@
 import type { Mermaid } from 'mermaid'
+import { measureDiagram } from './diagram-size.ts'
 
 /** Whether the language of a code block says that it describes a diagram. */
 export function isDiagramLanguage(language: string): boolean {
@@ -9,10 +10,14 @@ export function isDiagramLanguage(language: string): boolean {
 export async function renderMermaidDiagram(source: string): Promise<string> {
   const { mermaid, purify } = await loadRenderer()
   const { svg } = await mermaid.render(`diagram-${crypto.randomUUID()}`, source)
-  return purify.sanitize(svg, {
+  const drawing = purify.sanitize(svg, {
     USE_PROFILES: { svg: true, svgFilters: true },
     FORBID_TAGS: ['foreignObject', 'a', 'image', 'feImage', 'style'],
+    RETURN_DOM_FRAGMENT: true,
   })
+  const picture = drawing.querySelector('svg')
+  if (picture) measureDiagram(picture)
+  return picture?.outerHTML ?? ''
 }
 
 interface DiagramRenderer {

@@ -44,11 +44,11 @@ test('a diagram that is being written is drawn after a pause, and keeps its last
   await vi.advanceTimersByTimeAsync(240)
   drawings[1]!.reject(new Error('broken'))
   await vi.advanceTimersByTimeAsync(0)
-  expect(block.find('svg').attributes('id')).toBe('ab')
+  expect(block.find('[role="img"] svg').attributes('id')).toBe('ab')
   expect(block.text()).not.toContain(DIAGRAM_FAILURE)
 
   await block.setProps({ loading: false })
-  expect(block.find('svg').exists()).toBe(false)
+  expect(block.find('[role="img"] svg').exists()).toBe(false)
   drawings[2]!.reject(new Error('broken'))
   await vi.advanceTimersByTimeAsync(0)
   expect(block.text()).toContain(DIAGRAM_FAILURE)
@@ -61,11 +61,11 @@ test('one diagram is drawn at a time, and only the latest is shown', async () =>
   expect(sources()).toEqual(['a'])
   drawings[0]!.resolve('<svg id="a"></svg>')
   await vi.advanceTimersByTimeAsync(0)
-  expect(block.find('svg').exists()).toBe(false)
+  expect(block.find('[role="img"] svg').exists()).toBe(false)
   expect(sources()).toEqual(['a', 'c'])
   drawings[1]!.resolve('<svg id="c"></svg>')
   await vi.advanceTimersByTimeAsync(0)
-  expect(block.find('svg').attributes('id')).toBe('c')
+  expect(block.find('[role="img"] svg').attributes('id')).toBe('c')
 
   await block.setProps({ source: 'd' })
   block.unmount()
@@ -89,7 +89,8 @@ test('the zoom has its bounds, and none of the picture’s controls works withou
   ] as const) {
     for (let press = 0; press < presses; press++) await button!.trigger('click')
     expect(reset!.text()).toBe(zoom)
-    expect(block.get<HTMLElement>('[role="img"]').element.style.width).toBe(zoom)
+    const { style } = block.get<HTMLElement>('[role="img"]').element
+    expect(Number(style.getPropertyValue('--diagram-zoom'))).toBe(Number.parseInt(zoom) / 100)
   }
 })
 

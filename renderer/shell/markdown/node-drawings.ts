@@ -9,6 +9,7 @@ import {
   showLocatedImage,
 } from './document-images.ts'
 import { resolveFileIcon } from '../kit/file-kinds.ts'
+import { isColumnOfFigures } from '../text/figures.ts'
 import type { MarkdownNode } from './markdown-node.ts'
 import MarkdownFormula from './MarkdownFormula.vue'
 import QuillsteadCodeBlockNode from './QuillsteadCodeBlockNode.vue'
@@ -73,22 +74,34 @@ function drawTaskMark({ checked }: MarkdownNode): VNode {
 }
 
 function drawTable({ header, rows = [] }: MarkdownNode): VNode {
-  const head = h('thead', header && drawRow('th', header))
+  const columns = (header?.cells ?? []).map((_, column) => rows.map(({ cells }) => textOf(cells?.[column]).trim()))
+  // A text, so that rows are drawn anew only when it changes.
+  const figures = columns.map((cells) => (isColumnOfFigures(cells) ? 'x' : ' ')).join('')
+  const head = h('thead', header && drawRow('th', header, figures))
   const body = h(
     'tbody',
-    rows.map((row, index) => h(TableRow, { key: index, row })),
+    rows.map((row, index) => h(TableRow, { key: index, row, figures })),
   )
   return h('div', { class: 'markdown-table' }, h('table', [head, body]))
 }
 
-const TableRow: FunctionalComponent<{ row: MarkdownNode }> = ({ row }) => drawRow('td', row)
-TableRow.props = ['row']
+const TableRow: FunctionalComponent<{ row: MarkdownNode; figures: string }> = ({ row, figures }) =>
+  drawRow('td', row, figures)
+TableRow.props = ['row', 'figures']
 
-function drawRow(cell: 'th' | 'td', { cells = [] }: MarkdownNode): VNode {
+/** What the text itself says of a column counts. Figures stand below each other without it, too. */
+function drawRow(cell: 'th' | 'td', { cells = [] }: MarkdownNode, figures: string): VNode {
   return h(
     'tr',
-    cells.map(({ align, children }) => h(cell, { dir: 'auto', 'data-align': align }, drawAll(children))),
+    cells.map(({ align, children }, column) => {
+      const side = align ?? (figures[column] === 'x' ? 'right' : undefined)
+      return h(cell, { dir: 'auto', 'data-align': side }, drawAll(children))
+    }),
   )
+}
+
+function textOf(node: MarkdownNode | undefined): string {
+  return node?.children?.map(textOf).join('') ?? node?.content ?? ''
 }
 
 /** What a press on it does is the surface's affair. */

@@ -10,6 +10,11 @@ export function describeMoment(time: Date | number | string): string {
   return timeFormat({ dateStyle: 'medium', timeStyle: 'short' }).format(new Date(time))
 }
 
+/** The time alone for today, and the day before it for all others. */
+export function describeRecent(time: Date | number | string): string {
+  return new Date(time).toDateString() === new Date().toDateString() ? describeClock(time) : describeMoment(time)
+}
+
 /**
  * In the language of the page, as the system writes times where it speaks that language too. Kept, since making one
  * costs as much as a hundred times that it formats.

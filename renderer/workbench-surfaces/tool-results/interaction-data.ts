@@ -211,8 +211,11 @@ function requestData(args: JsonObject, answer: JsonObject): InteractionData {
   const kind = plainText(args.kind) || 'single_select'
   const options = (kind === 'confirm' ? yesAndNo() : requestOptions(args)).map((one) => ({ ...one, disabled: true }))
   const status = plainText(answer.status) || 'submitted'
-  const response = recordOrEmpty(answer.response)
-  const selected = status === 'submitted' ? selectedIn(kind, response) : []
+  // Some runtimes wrap what the user has said, ours answers just that.
+  const response = answer.response === undefined ? answer : recordOrEmpty(answer.response)
+  const said = status === 'submitted' ? selectedIn(kind, response) : []
+  const selected = said.filter((value) => options.some(({ id }) => id === value))
+  const ownWords = said.filter((value) => !selected.includes(value)).join(', ')
   return {
     arguments: {
       title: plainText(args.title) || plainText(args.question) || text('select'),
@@ -225,7 +228,7 @@ function requestData(args: JsonObject, answer: JsonObject): InteractionData {
       status,
       selected_options: selected,
       selected_labels: options.filter(({ id }) => selected.includes(id)).map(({ label }) => label),
-      user_input: kind === 'text_input' ? plainText(response.text) : null,
+      user_input: kind === 'text_input' ? plainText(response.text) : ownWords || null,
       timeout_used_preselected: false,
     },
   }
@@ -277,7 +280,7 @@ function requestOptions(args: JsonObject): InteractionOption[] {
   const choices = listOrEmpty(args.choices).filter((choice) => typeof choice === 'string')
   const entries = listOrNothing(args.options)?.filter(isJsonObject) ?? choices.map((value) => ({ value, label: value }))
   return entries.map(({ value, label, description }: JsonObject) => ({
-    ...option(plainText(value), plainText(label) || plainText(value)),
+    ...option(plainText(value) || plainText(label), plainText(label) || plainText(value)),
     ...(description !== undefined && description !== null && { description: plainText(description) }),
   }))
 }

@@ -75,6 +75,23 @@ test('an answered question tells what was chosen', () => {
   })
 })
 
+test.each([
+  ['confirm', { confirmed: true }, ['yes'], null],
+  ['confirm', { confirmed: false }, ['no'], null],
+  ['single_select', { value: '10:40' }, ['10:40'], null],
+  ['single_select', { value: 'The night train' }, [], 'The night train'],
+  ['multi_select', { values: ['9:15', 'on foot'] }, ['9:15'], 'on foot'],
+  ['text_input', { text: 'By the sea' }, [], 'By the sea'],
+])('of a %s the answer %j is shown', (kind, answer, selected, input) => {
+  // The agent may name its options by their labels alone.
+  const call = request({ kind, ...(kind.endsWith('select') && { options: [{ label: '9:15' }, { label: '10:40' }] }) })
+  expect(toolClassifier.getInteractionToolData(call, answer)).toMatchObject({
+    selected_options: selected,
+    user_input: input,
+    status: 'submitted',
+  })
+})
+
 test('a card offers the answers', () => {
   const card = (call: InteractionToolCall) => toolClassifier.getInteractionCardProps(call, undefined, 'c')
   const select = (preset: unknown) => ({

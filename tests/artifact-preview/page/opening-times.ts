@@ -16,9 +16,9 @@ export function createOpeningTimes(
       await appears('.unsupported-view')
       await painted()
       const start = performance.now()
-      const isLoaded = loads('.pdf-view')
+      const isLoaded = loads('.pdf-view > iframe')
       show(name)
-      const shown = await appears('.cm-line, .pdf-view, .image-view img:not([style*="none"])')
+      const shown = await appears('.cm-line, .pdf-view > iframe, .image-view img:not([style*="none"])')
       if (shown instanceof HTMLImageElement) await shown.decode()
       if (shown instanceof HTMLIFrameElement) await isLoaded
       await painted()

@@ -162,7 +162,7 @@ const found = (say: Say): Call[] => [
         { value: 'mail', label: say('By e-mail', '通过邮件') },
       ],
     },
-    { status: 'submitted', response: { value: 'page' } },
+    { value: 'page' },
   ],
   [
     'plan_update',

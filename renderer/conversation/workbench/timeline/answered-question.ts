@@ -41,6 +41,12 @@ export function answeredQuestionOf(data: Readonly<Record<string, unknown>>): Ans
   }
 }
 
+/** What the user has said, in a few words. Empty where nobody has answered. */
+export function answerText({ options, selected, input }: AnsweredQuestion): string {
+  const chosen = options.filter(({ id }) => selected.has(id)).map(({ label }) => label)
+  return [...chosen, input].filter(Boolean).join(', ')
+}
+
 function memberOf(first: unknown, second: Readonly<Record<string, unknown>>, key: string): unknown {
   const own = membersOrNone(first)
   return Object.hasOwn(own, key) ? own[key] : Object.hasOwn(second, key) ? second[key] : undefined

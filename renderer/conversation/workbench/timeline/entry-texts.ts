@@ -30,10 +30,12 @@ export function noticeLineOf(row: TimelineRow): NoticeLine {
   if (contextCompaction) return compactionLineOf(contextCompaction)
   const hasFailed = systemNotice === 'run.failed'
   const isUnfinished = hasFailed || runStatus === 'interrupted'
+  const { detail: reason, ...reasonLine } = hasFailed && runFailure ? reasonOf(runFailure) : {}
   return {
-    text: noticeText(row),
+    // The reason says all that the general words for it say.
+    text: reason || noticeText(row),
     state: noticeState(row, hasFailed || status === 'failed'),
-    ...(hasFailed && runFailure && { title: runFailureTitle(runFailure), ...reasonOf(runFailure) }),
+    ...(hasFailed && runFailure && { title: runFailureTitle(runFailure), ...reasonLine }),
     ...(isUnfinished && runId && runAttempt && { retryLabel: translate('desktop.vnext.conversation.timeline.retry') }),
   }
 }

@@ -60,7 +60,8 @@ export function workspaceFileToolDetail(call: ToolCallView): string | undefined 
   if (kind === 'read') return joinParts(fileNameOf(call, record), linesOf(call, record))
 
   const list = isCleanlyCompleted(call) ? listOrNothing(record[LISTS[kind]]) : undefined
-  const subject = firstTrimmedText(args[SUBJECTS[kind]], fileNameOf(call, record))
+  const asked = args[SUBJECTS[kind]]
+  const subject = firstTrimmedText(isWholeWorkspace(asked) ? '' : asked, fileNameOf(call, record))
   if (!list) return subject
   const isPartial = [record.result_truncated, record.scan_truncated, record.truncated].some(Boolean)
   const partial = isPartial ? translate('desktop.toolResults.files.partialResults') : undefined
@@ -117,7 +118,12 @@ function listBlocks(call: ToolCallView, record: JsonObject, kind: keyof typeof L
 /** Only files on this machine have a path. The workspace itself is ".", which says nothing to people. */
 function fileNameOf({ arguments: args }: ToolCallView, { path, name }: JsonObject): string {
   const file = firstTrimmedText(path, args?.path, name, args?.name)
-  return file === '.' ? '' : file
+  return isWholeWorkspace(file) ? '' : file
+}
+
+/** Such a path is no name that anybody knows. */
+function isWholeWorkspace(path: unknown): boolean {
+  return path === '.' || path === './'
 }
 
 function itemOf(
