@@ -355,7 +355,7 @@ test('however narrow the text is, the name of a diagram stays one word', async (
 })
 
 test('the letters of a diagram can be read in a narrow panel, unless somebody makes them smaller', async () => {
-  await openPage()
+  page = await gallery.open('?empty', { reducedMotion: 'reduce' })
   await page.evaluate(
     () => (window.markdown.props.content = '```mermaid\nflowchart LR\nA[First]-->B[Second]-->C[Third]-->D[Last]\n```'),
   )

@@ -7,6 +7,7 @@ import { installDesktopBridge } from '../bridge/desktop-bridge.fixture.ts'
 import { createAppPreferencesStore } from '../state/app-preferences.ts'
 import { provideApplicationServices, type StartupServices } from '../state/application-services.ts'
 import { setInterfaceLocale } from '../text/i18n.ts'
+import QuillsteadConfirmDialog from '../kit/QuillsteadConfirmDialog.vue'
 import DesktopShellLayout from './DesktopShellLayout.vue'
 
 // What the frame loads by itself belongs to other rooms, and may come when the test is over.
@@ -195,4 +196,8 @@ test('a key begins a task in the workspace of the last one', async () => {
   expect(await press({ key: 'n' })).toEqual(['/tasks', false])
   expect(await press({ key: 'N', ctrlKey: true, shiftKey: true })).toEqual(['/tasks', true])
   expect(calls.map(({ command }) => command)).toContain('desktop_open_new_window')
+
+  const question = mount(QuillsteadConfirmDialog, { props: { open: true, title: 'Delete?' } })
+  expect(await press({ key: 'n', ctrlKey: true })).toEqual(['/tasks', true])
+  question.unmount()
 })
