@@ -15,7 +15,7 @@ export async function renderMermaidDiagram(source: string): Promise<string> {
     FORBID_TAGS: ['foreignObject', 'a', 'image', 'feImage', 'style'],
     RETURN_DOM_FRAGMENT: true,
   })
-  const picture = drawing.querySelector('svg')
+  const picture = drawing?.querySelector('svg')
   if (picture) measureDiagram(picture)
   return picture?.outerHTML ?? ''
 }
