@@ -4,13 +4,19 @@ import type { ChartPlaces } from './chart-places.ts'
 import { createOriginsReader } from './inherited-looks.ts'
 import { layTexts } from './lay-texts.ts'
 import { type OpenDeck, relationsPath, type SlidePart, targetsOf } from './open-deck.ts'
+import type { PictureFills } from './picture-fills.ts'
 import type { MeasureText } from './text-width.ts'
 
 /** Before the id of a shape, where its drawing bears a name. */
 export const SHAPE_LABEL = 'shape:'
 
 /** The presentation as the library wants it. Small names stand in place of the pictures, so no slide holds megabytes. */
-export function prepareDeck(deck: OpenDeck, measure: MeasureText, charts: ChartPlaces): Uint8Array {
+export function prepareDeck(
+  deck: OpenDeck,
+  measure: MeasureText,
+  charts: ChartPlaces,
+  fills: PictureFills,
+): Uint8Array {
   const files = Object.fromEntries(deck.parts)
   const originsOf = createOriginsReader(deck.parts)
   for (const [path, part] of deck.parts) {
@@ -24,12 +30,14 @@ export function prepareDeck(deck: OpenDeck, measure: MeasureText, charts: ChartP
     const origins = originsOf(slide.path)
     for (const path of origins.parts) outerParts.add(path)
     const prepared = prepareSlide(charts.hold(slide.xml, slide.path, origins))
-    files[slide.path] = strToU8(layTexts(prepared, { origins, measure, slideNumber: slide.number }))
+    files[slide.path] = strToU8(
+      layTexts(fills.hold(prepared, slide.path), { origins, measure, slideNumber: slide.number }),
+    )
     Object.assign(files, relationsOfDiagrams(deck.parts, slide))
   }
   for (const path of outerParts) {
     const part = files[path]
-    if (part) files[path] = strToU8(layTexts(strFromU8(part), { origins: originsOf(path), measure }))
+    if (part) files[path] = strToU8(layTexts(fills.hold(strFromU8(part), path), { origins: originsOf(path), measure }))
   }
   return zipSync(files, { level: 0 })
 }

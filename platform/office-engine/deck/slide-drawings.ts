@@ -3,6 +3,7 @@ import { type ConversionDiagnostic, convertPptxToSvg } from 'pptx-glimpse'
 import { createChartPlaces } from './chart-places.ts'
 import { SLIDE_NUMBER } from './lay-paragraphs.ts'
 import { type OpenDeck, targetsOf } from './open-deck.ts'
+import { createPictureFills } from './picture-fills.ts'
 import { prepareDeck } from './prepare-deck.ts'
 import type { MeasureText } from './text-width.ts'
 
@@ -23,7 +24,8 @@ export async function drawSlides(deck: OpenDeck, measure: MeasureText): Promise<
   // With fonts it would measure with them, and search the computer for them first.
   const options = { skipSystemFonts: true, textOutput: 'text' } as const
   const charts = createChartPlaces(deck.parts, measure)
-  const { slides, diagnostics } = await convertPptxToSvg(prepareDeck(deck, measure, charts), options)
+  const fills = createPictureFills(deck)
+  const { slides, diagnostics } = await convertPptxToSvg(prepareDeck(deck, measure, charts, fills), options)
   const byNumber = new Map(slides.map(({ slideNumber, svg }) => [slideNumber, svg]))
   return {
     slides: deck.slides.map(({ path }, index) => {
@@ -34,7 +36,10 @@ export async function drawSlides(deck: OpenDeck, measure: MeasureText): Promise<
       const lacksPicture = targetsOf(deck.parts, path).some((target) => deck.leftOut.has(target.path))
       if (lacksPicture || UNKNOWN_PICTURE.test(svg)) leftOut.push('pictures')
       const numbered = svg.replaceAll(SLIDE_NUMBER, String(index + 1))
-      return { svg: charts.fill(withPictureAddresses(withFullOutlines(numbered))), leftOut: [...new Set(leftOut)] }
+      return {
+        svg: fills.fill(charts.fill(withPictureAddresses(withFullOutlines(numbered)))),
+        leftOut: [...new Set(leftOut)],
+      }
     }),
     simplified: diagnostics
       .filter(({ source, severity }) => source.startsWith('renderer') && severity !== 'info')
