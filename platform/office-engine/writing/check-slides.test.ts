@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { textBox } from '../deck/deck.fixture.ts'
+import { chart, chartPart, deck, textBox } from '../deck/deck.fixture.ts'
 import { checkSlides } from './check-slides.ts'
 import { openEditableDeck } from './editable-deck.ts'
 import type { Page } from './page.ts'
@@ -7,10 +7,10 @@ import { template, TEMPLATE_SLIDES } from './template.fixture.ts'
 
 /** Those of a deck with this page alone. */
 function check(page: Page): ReturnType<typeof checkSlides> {
-  const deck = openEditableDeck(template())
-  for (const { id } of deck.pages()) deck.remove(id)
-  deck.add(page)
-  return checkSlides(deck.save())
+  const written = openEditableDeck(template())
+  for (const { id } of written.pages()) written.remove(id)
+  written.add(page)
+  return checkSlides(written.save())
 }
 
 const point = '- A fact that supports the message of this slide, with its number and where it comes from'
@@ -42,10 +42,10 @@ test('the number of another chapter is found, and those of steps are not', async
     return template([{ shapes: TEMPLATE_SLIDES.points.shapes + boxes.join('') }])
   }
   const check = async (samples: Uint8Array) => {
-    const deck = openEditableDeck(samples, { template: samples })
-    for (const { id } of deck.pages()) deck.remove(id)
-    const id = deck.add({ title: 'The third part', text: '- One\n- Two' })
-    return (await checkSlides(deck.save(), [id], samples)).map(({ code, message }) => `${code}: ${message}`)
+    const written = openEditableDeck(samples, { template: samples })
+    for (const { id } of written.pages()) written.remove(id)
+    const id = written.add({ title: 'The third part', text: '- One\n- Two' })
+    return (await checkSlides(written.save(), [id], samples)).map(({ code, message }) => `${code}: ${message}`)
   }
   expect(await check(numbered('2'))).toEqual([expect.stringMatching(/^leftover: “2” is left/)])
   expect(await check(numbered('1', '2', '3'))).toEqual([])
@@ -61,4 +61,16 @@ test.each([
   expect(await checkSlides(file)).toMatchObject([{ page_id: '256', code }])
   expect(await checkSlides(file, ['257'])).toEqual([])
   expect(await checkSlides(file, undefined, file)).toEqual([])
+})
+
+test.each([
+  ['an icon below it', { x: 560, y: 260, width: 60, height: 60 }, ['overlap']],
+  ['an icon beside it', { x: 20, y: 260, width: 60, height: 60 }, []],
+  ['a ground in its colour', { x: 0, y: 0, width: 1280, height: 720 }, ['contrast']],
+])('a chart has to be seen whole, and alone: %s', async (_, place, codes) => {
+  const shapes = textBox({ id: 3, ...place }, '', { fill: '2B6CB0' }) + chart({ ...box, width: 800, height: 400 }, 'c1')
+  const file = deck([{ shapes, relations: { c1: '../charts/chart1.xml' } }], {
+    'ppt/charts/chart1.xml': chartPart({ Q1: 3, Q2: 4 }),
+  })
+  expect((await checkSlides(file)).map(({ code }) => code)).toEqual(codes)
 })

@@ -1,18 +1,20 @@
 import { openEditableParts } from '@quillstead/office-package/editable-parts'
 import { descendants, parseXml } from '@quillstead/office-package/xml'
 import { createOriginsReader } from '../deck/inherited-looks.ts'
+import type { ChartData } from '../deck/chart-data.ts'
 import type { Setting } from '../deck/lay-paragraphs.ts'
 import { brokenWordIn } from '../deck/lay-tables.ts'
 import { openDeck } from '../deck/open-deck.ts'
 import { drawSlides } from '../deck/slide-drawings.ts'
 import type { MeasureText } from '../deck/text-width.ts'
+import { AIR, liesOn, ornamentsOn, overlap } from './boxes.ts'
 import { type Ground, readGround } from './contrast.ts'
 import { type LaidPlace, layPlace } from './laid-places.ts'
 import { type Leftover, leftoversOn } from './leftovers.ts'
 import type { Finding } from './page.ts'
 import { areArrangedAlike } from './samples.ts'
 import { openSlideList } from './slide-list.ts'
-import { type Box, placesOf, type SlidePlaces } from './slide-places.ts'
+import { type Box, everyShape, type Place, placesOf, type SlidePlaces } from './slide-places.ts'
 import { heightOfTable } from './table-frame.ts'
 import { createInstalledMeasure } from './text-room.ts'
 import type { VisualSetting } from './visual-setting.ts'
@@ -72,14 +74,47 @@ interface Problem extends Pick<Finding, 'code' | 'message'> {
   box: Box
 }
 
-/** A chart whose values run into each other. */
-function crowdedChart(places: SlidePlaces, setting: ChartSetting): Problem[] {
+interface ChartOnSlide {
+  data: ChartData
+  box: Box
+}
+
+function chartsOn(places: SlidePlaces, setting: ChartSetting): ChartOnSlide[] {
   return places.visuals.flatMap(({ kind, place: { shape, box } }) => {
-    const chart = kind === 'chart' ? readChartIn(shape, setting) : undefined
-    if (!chart || hasRoomForValues(chart, box, setting)) return []
-    const message = 'The values in the chart run into each other. Join the smallest ones, or show fewer.'
-    return [{ code: 'overlap', box, message }]
+    const data = kind === 'chart' ? readChartIn(shape, setting) : undefined
+    return data ? [{ data, box }] : []
   })
+}
+
+/** Charts whose values run into each other, or whose colours can't be told from the ground. */
+function chartProblems({ data, box }: ChartOnSlide, ground: Ground, setting: Setting): Problem[] {
+  const isRound = data.kind === 'pie' || data.kind === 'doughnut'
+  const colours = data.series.flatMap(({ name, colour, pointColours }) =>
+    isRound
+      ? Array.from(pointColours, ([index, own]) => ({ name: data.categories[index] ?? name, colour: own }))
+      : { name, colour },
+  )
+  const hidden = colours.find(({ colour }) => ground.isLike(colour, box))
+  return [
+    ...(hasRoomForValues(data, box, setting)
+      ? []
+      : [
+          {
+            code: 'overlap' as const,
+            box,
+            message: 'The values in the chart run into each other. Join the smallest ones, or show fewer.',
+          },
+        ]),
+    ...(hidden
+      ? [
+          {
+            code: 'contrast' as const,
+            box,
+            message: `${named(hidden.name)} has the colour of its ground in the chart. Take another layout, or show a table.`,
+          },
+        ]
+      : []),
+  ]
 }
 
 type ChartSetting = Pick<VisualSetting, 'parts' | 'path' | 'origins' | 'measure'>
@@ -103,12 +138,13 @@ async function checkAll(
   const wanted = slides.ids().flatMap((id) => {
     const path = slides.pathOf(id)
     const part = path === undefined ? undefined : parts.parts.get(path)
-    const places = part && placesOf(parseXml(part), originsOf(path!))
+    const slide = part && parseXml(part)
+    const places = slide && placesOf(slide, originsOf(path!))
     if (places && isWanted(id, places)) {
       const origins = originsOf(path!)
-      const leftovers = leftoversOn(parseXml(part!), origins)
+      const charts = chartsOn(places, { parts, path: path!, origins, measure })
       return [
-        { id, places, origins, leftovers, crowded: crowdedChart(places, { parts, path: path!, origins, measure }) },
+        { id, places, origins, shapes: everyShape(slide, origins), leftovers: leftoversOn(slide, origins), charts },
       ]
     }
     slides.remove(id)
@@ -118,21 +154,34 @@ async function checkAll(
   const deck = openDeck(parts.save())
   const drawings = await drawSlides(deck, measure)
   const checked: CheckedSlide[] = []
-  for (const [index, { id, places, origins, leftovers, crowded }] of wanted.entries()) {
+  for (const [index, { id, places, shapes, origins, leftovers, charts }] of wanted.entries()) {
     const ground = await readGround(drawings.slides[index]!.svg, deck.pictures, size.width)
     const setting = { origins, measure }
     const texts = [...(places.title ? [places.title] : []), ...places.others].flatMap(
       (place) => layPlace(place, setting) ?? [],
     )
-    checked.push({ id, places, leftovers, problems: [...problemsOf(texts, places, ground, size, setting), ...crowded] })
+    const problems = [
+      ...problemsOf(texts, places, ground, size, setting),
+      ...charts.flatMap((chart) => chartProblems(chart, ground, setting)),
+      ...coveringProblems(places, shapes),
+    ]
+    checked.push({ id, places, leftovers, problems })
   }
   return checked
 }
 
+/** Tables and charts on what is no text, which has its own remark. */
+function coveringProblems(places: SlidePlaces, shapes: readonly Place[]): Problem[] {
+  const ornaments = ornamentsOn(shapes, places)
+  return places.visuals.flatMap(({ kind, place: { box } }): Problem[] => {
+    if (kind === 'picture' || !liesOn(box, ornaments)) return []
+    const message = `The ${kind} lies on something else of the slide, such as an icon. Take another layout.`
+    return [{ code: 'overlap', box, message }]
+  })
+}
+
 const SMALLEST = 12
 const MANY_LINES = 6
-/** Letters leave some air around them. */
-const AIR = 4
 
 function problemsOf(
   texts: readonly LaidPlace[],
@@ -218,12 +267,6 @@ function ownProblems({ text, lines, part, place, brokenFigure, brokenWord }: Lai
 
 function tellBrokenWord(word: string): string {
   return `${named(word)} is longer than a line of its place, and breaks in its middle. Take a shorter word, or part it by a hyphen.`
-}
-
-function overlap(one: Box, other: Box): boolean {
-  const across = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x)
-  const down = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y)
-  return across > AIR && down > AIR
 }
 
 function isAbout(one: Box, other: Box): boolean {

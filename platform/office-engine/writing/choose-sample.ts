@@ -1,8 +1,9 @@
 import { placeholderOf } from '../deck/inherited-looks.ts'
+import { liesOn, ornamentsOn, sharedPart } from './boxes.ts'
 import type { Page } from './page.ts'
 import { planPage, textsIn, VISUAL_KINDS } from './plan-page.ts'
 import { roomOf, type Sample } from './samples.ts'
-import type { Place } from './slide-places.ts'
+import { type Box, type Place, roomWithoutTexts, type VisualKind } from './slide-places.ts'
 import { WritingError } from './writing-error.ts'
 
 /**
@@ -81,7 +82,7 @@ export function isSameLayout(name: string, other: string): boolean {
 
 /** Refuses a sample that would be left half empty. */
 function wasteOf(page: Page, sample: Sample, samples: readonly Sample[], fits: SampleChoice['fits']): number {
-  const { layout, places } = sample
+  const { layout, places, shapes } = sample
   const { texts, waste, open, visuals } = planPage(page, places)
   const hasOtherNumbers = samples.some((other) => other !== sample && other.layout === layout)
   if (open > 0 && hasOtherNumbers) throw new WritingError('no_place', 'It has places for more items.')
@@ -91,8 +92,27 @@ function wasteOf(page: Page, sample: Sample, samples: readonly Sample[], fits: S
   if (page.layout !== undefined && missing) {
     throw new WritingError('no_place', `It is made for a ${missing.kind}. Add one, or take another layout.`)
   }
-  return waste + texts.filter(({ place, text }) => !fits(text, place, sample)).length * TIGHT
+  const isAlone = texts.every(({ place }) => place === places.title)
+  const others = [...texts.map(({ place }) => place), ...ornamentsOn(shapes, places)]
+  const hasRoom = ({ kind, place }: (typeof visuals)[number]): boolean => {
+    const { width, height } = LEAST_ROOM[kind]
+    const box = isAlone && kind !== 'picture' ? roomWithoutTexts(place, places) : place.box
+    return box.width >= width && box.height >= height && !liesOn(box, others)
+  }
+  const isCovered = (place: Place): boolean =>
+    texts.some((other) => other.place !== place && sharedPart(other.place.box, place.box) > COVERED)
+  const tight = texts.filter(({ place, text }) => !fits(text, place, sample) || isCovered(place))
+  return waste + tight.length * TIGHT + visuals.filter((visual) => !hasRoom(visual)).length * USELESS
 }
 
 /** A text that is far too long for its place is worse than a few empty places. */
 const TIGHT = 6
+/** Nobody can read a chart that is a strip, or stands on icons. */
+const USELESS = 20
+const LEAST_ROOM: Record<VisualKind, Pick<Box, 'width' | 'height'>> = {
+  chart: { width: 240, height: 140 },
+  table: { width: 240, height: 80 },
+  picture: { width: 80, height: 80 },
+}
+/** Frames may touch each other where no letters stand. */
+const COVERED = 0.3

@@ -409,6 +409,24 @@ test('a chart without room for its values has an axis, and takes the place of a 
   expect(made.chart()).toContain('<c:showVal val="1"/>')
 })
 
+test('a chart goes where it has room, and not as a strip above icons', () => {
+  const title = place(2, 'title', { x: 60, y: 44, width: 840, height: 60 }, 'One message')
+  const column = { y: 150, width: 400, height: 300 }
+  const icons = [100, 400, 700].map((x, index) =>
+    textBox({ id: 20 + index, x, y: 400, width: 90, height: 90 }, '', { fill: 'AA0011' }),
+  )
+  const source = template([
+    { shapes: title + place(3, '', { x: 60, y: 130, width: 840, height: 60 }, 'What we do') + icons.join('') },
+    {
+      shapes: title + place(3, '', { x: 60, ...column }, 'One side') + place(4, '', { x: 500, ...column }, 'The other'),
+    },
+  ])
+  const deck = openEditableDeck(source, { template: source })
+  deck.add({ title: 'Sales', text: 'They grow', chart: { type: 'column', categories: ['Q1', 'Q2'], series: SERIES } })
+  const id = deck.add({ title: 'Sales', chart: { type: 'column', categories: ['Q1', 'Q2'], series: SERIES } })
+  expect(deck.pages().find((page) => page.id === id)!.layout).toBe('Slide 2')
+})
+
 test('items beside a chart become points, and the chart keeps its frame', async () => {
   const deck = openEditableDeck(await readInk())
   const chart: Page['chart'] = { type: 'column', categories: ['Q1', 'Q2'], series: SERIES }
