@@ -1,4 +1,4 @@
-import { childOf, descendants, elementsOf, parseXml, type XmlElement } from '@quillstead/office-package/xml'
+import { childOf, descendants, elementsOf, parseXml, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { type OpenDeck, targetsOf } from './open-deck.ts'
 import { type ColourOf, createColourReader } from './theme-colours.ts'
 
@@ -13,6 +13,8 @@ export interface Origins {
   /** The name behind "+mj-lt" and its like; nothing when the theme leaves it open. */
   fontOf(typeface: string): string | undefined
   colourOf: ColourOf
+  /** Whether the layout has numbers for steps, which it counts from the left. */
+  countsSteps: boolean
 }
 
 /** Reads each layout, master and theme once. */
@@ -50,6 +52,7 @@ export function createOriginsReader(parts: OpenDeck['parts']): (path: string) =>
       ]
     }
     return {
+      countsSteps: [...descendantsOf(root(layout), 'sp')].filter(isNumber).length > 1,
       colourOf: createColourReader(childOf(theme, 'clrScheme'), otherColours ?? childOf(root(master), 'clrMap')),
       parts: [layout, master].filter((one) => one !== undefined && one !== path) as string[],
       chainOf: (shape, name) =>
@@ -82,6 +85,12 @@ export function merge(name: string, chain: readonly XmlElement[], alike: readonl
 
 export function placeholderOf(shape: XmlElement): XmlElement | undefined {
   return childOf(childOf(childOf(shape, 'nvSpPr'), 'nvPr'), 'ph')
+}
+
+/** Such as that of a step or a chapter. */
+export function isNumber(shape: XmlElement): boolean {
+  const body = childOf(shape, 'txBody')
+  return body !== undefined && placeholderOf(shape) === undefined && /^\d{1,2}\.?$/.test(textOf(body).trim())
 }
 
 function placeholdersOf(part: XmlElement | undefined): XmlElement[] {

@@ -21,7 +21,7 @@ const SPOTS = 0.1
 /** So far from a chart there is only its ground. */
 const BESIDE = 3
 /** Between colours, of which each part goes up to 255. */
-const ALIKE = 60
+const ALIKE = 75
 
 /** Looks at a small picture of the slide without its texts. */
 export async function readGround(

@@ -104,6 +104,24 @@ test('Arabic and Hebrew texts run from the right, and so do the columns of their
   expect(deck.pages()[1]!.table![1]).toEqual(['לחם', '4', '₪ 12'])
 })
 
+test('Arabic and Hebrew items begin at the right, with their numbers', () => {
+  const numbers = [60, 360, 660].map((x, index) =>
+    textBox({ id: 20 + index, x: x * 1.33, y: 200, width: 60, height: 60 }, String(index + 1)),
+  )
+  const source = template([{ shapes: TEMPLATE_SLIDES.figures.shapes + numbers.join('') }])
+  const deck = openEditableDeck(source, { template: source })
+  const items = ['אחת', 'שתיים', 'שלוש']
+  const id = deck.add({ title: 'הדרך', items })
+  expect(deck.pages().find((page) => page.id === id)).toMatchObject({ layout: 'Slide', items })
+  const texts = Array.from(
+    slidesIn(deck.save())
+      .at(-1)!
+      .matchAll(/<a:t>([^<]*)/g),
+    ([, text]) => text,
+  )
+  expect(texts).toEqual(['הדרך', ...items.toReversed(), '3', '2', '1'])
+})
+
 test('slides keep their ids while others come, go and move', () => {
   const deck = deckWith({ title: 'One' }, { title: 'Two' }, { title: 'Three' })
   const [one, two, three] = deck.pages().map(({ id }) => id)

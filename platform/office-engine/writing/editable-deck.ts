@@ -12,9 +12,17 @@ import { describeLayouts } from './describe-layouts.ts'
 import { fitTexts, hasRoomFor, refitTexts } from './fit-texts.ts'
 import { withoutForeignMarks } from './foreign-marks.ts'
 import { areArrangedAlike, isCopyOf, nameOfLayout, readSamples, type Sample } from './samples.ts'
+import { textsIn } from './plan-page.ts'
 import { changeSlide, fillSlide, readTexts } from './slide-content.ts'
 import { openSlideList } from './slide-list.ts'
-import { everyShape, placesOf, type SlidePlaces } from './slide-places.ts'
+import {
+  areReadFromRight,
+  everyShape,
+  inReadingOrder,
+  placesOf,
+  type SlidePlaces,
+  turnNumbers,
+} from './slide-places.ts'
 import { createInstalledMeasure } from './text-room.ts'
 import type { VisualSetting } from './visual-setting.ts'
 import { readVisuals, workbookOf } from './visuals.ts'
@@ -114,6 +122,10 @@ export function openEditableDeck(
     slide.attributes = attributes
     const setting = settingOf(path)
     const places = placesOf(slide, setting.origins)
+    if (!setting.origins.countsSteps && areReadFromRight(textsIn(page))) {
+      places.others = inReadingOrder(places.others, true)
+      turnNumbers(everyShape(slide, setting.origins))
+    }
     fillSlide(places, page, setting)
     fitTexts(places, setting.origins, measure)
     writeSlide(path, slide)

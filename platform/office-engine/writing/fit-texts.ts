@@ -15,6 +15,8 @@ const STEP = 0.05
 /** From this size on, a first line above others is a figure, which must not break. */
 const FIGURE_SIZE = 40
 const SMALLEST_FIGURE = 32
+/** In letters. */
+const LONGEST_FIGURE = 20
 /** Of a line: other programs measure a little differently. */
 export const SAFE_PART = 0.98
 
@@ -151,7 +153,7 @@ export function figureOf(
 ): { lines: number; size: number; part: number; runs: XmlElement[] } | undefined {
   const paragraphs = paragraphsOf(shape)
   const given = textFrameOf(shape, origins)
-  if (paragraphs.length < 2 || !given) return undefined
+  if (paragraphs.length < 2 || !given || textOf(paragraphs[0]!).length > LONGEST_FIGURE) return undefined
   const { width } = roomIn(given.frame, given.size)
   const linesIn = (room: number) =>
     fittingLines(element('txBody', {}, [paragraphs[0]!]), undefined, 0, { origins, measure, shape, width: room })

@@ -1,5 +1,5 @@
 import { childOf, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
-import { type Origins, placeholderOf } from '../deck/inherited-looks.ts'
+import { isNumber, type Origins } from '../deck/inherited-looks.ts'
 import { type Box, everyShape } from './slide-places.ts'
 
 /** Something on a slide that is neither filled nor removed when another one is made of it. */
@@ -13,9 +13,9 @@ export interface Leftover {
 export function leftoversOn(slide: XmlElement, origins: Origins): Leftover[] {
   const shapes = everyShape(slide, origins)
   const numbers = shapes.flatMap(({ shape, box }) => {
-    const body = childOf(shape, 'txBody')
-    const text = body && !placeholderOf(shape) ? textOf(body).trim() : ''
-    return /^\d{1,2}\.?$/.test(text) ? [{ name: `“${text}”`, box, number: Number.parseInt(text, 10) }] : []
+    if (!isNumber(shape)) return []
+    const text = textOf(childOf(shape, 'txBody')!).trim()
+    return [{ name: `“${text}”`, box, number: Number.parseInt(text, 10) }]
   })
   const inOrder = numbers.map(({ number }) => number).toSorted((one, other) => one - other)
   const areSteps = numbers.length > 1 && inOrder.every((number, index) => number === index + 1)

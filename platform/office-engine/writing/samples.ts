@@ -8,6 +8,7 @@ import {
   areaOf,
   type Box,
   everyShape,
+  inReadingOrder,
   type Place,
   placesOf,
   roomWithoutTexts,
@@ -115,7 +116,7 @@ function createNames(): (name: string, places: SlidePlaces) => string {
 export function areArrangedAlike(one: SlidePlaces, other: SlidePlaces): boolean {
   const cornersOf = ({ title, others, visuals }: SlidePlaces): { kind: string; box: Box }[] => [
     ...(title ? [{ kind: 'title', box: title.box }] : []),
-    ...others.map(({ box }) => ({ kind: 'text', box })),
+    ...inReadingOrder(others).map(({ box }) => ({ kind: 'text', box })),
     ...visuals.map(({ kind, place }) => ({ kind, box: place.box })),
   ]
   const [places, others] = [cornersOf(one), cornersOf(other)]

@@ -1,5 +1,6 @@
+import { runsFromRight } from '@quillstead/office-package/text-direction'
 import { childOf, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
-import { type Origins, placeholderOf } from '../deck/inherited-looks.ts'
+import { isNumber, type Origins, placeholderOf } from '../deck/inherited-looks.ts'
 import { EMU_PER_POINT } from '../deck/lay-paragraphs.ts'
 
 /** In points, seen from the slide's upper left corner. */
@@ -39,7 +40,10 @@ export function placesOf(slide: XmlElement, origins: Origins): SlidePlaces {
   })
   return {
     title,
-    others: inReadingOrder(places.filter((place) => place !== title)),
+    others: inReadingOrder(
+      places.filter((place) => place !== title),
+      !origins.countsSteps && areReadFromRight(places.map(({ shape }) => textOf(childOf(shape, 'txBody')!))),
+    ),
     visuals: visuals.toSorted((one, other) => areaOf(other.place) - areaOf(one.place)),
   }
 }
@@ -96,14 +100,39 @@ export function everyShape(slide: XmlElement, origins: Origins): Place[] {
   return tree ? shapesIn(tree, origins, (box) => box) : []
 }
 
-export function inReadingOrder(places: readonly Place[]): Place[] {
+/** Arabic and Hebrew slides begin at the right. */
+export function inReadingOrder(places: readonly Place[], isFromRight = false): Place[] {
+  return rowsOf(places).flatMap((row) => {
+    const fromLeft = row.toSorted((one, other) => one.box.x - other.box.x)
+    return isFromRight ? fromLeft.reverse() : fromLeft
+  })
+}
+
+/** What most of the texts say, in whatever order they come. */
+export function areReadFromRight(texts: readonly string[]): boolean {
+  const directions = texts.map(runsFromRight)
+  const count = (wanted: boolean): number => directions.filter((one) => one === wanted).length
+  return count(true) > count(false)
+}
+
+/** Steps are numbered in the direction in which they are read. */
+export function turnNumbers(shapes: readonly Place[]): void {
+  for (const row of rowsOf(shapes.filter(({ shape }) => isNumber(shape)))) {
+    const texts = inReadingOrder(row).map(({ shape }) => childOf(shape, 'txBody')!.children)
+    for (const [index, { shape }] of inReadingOrder(row, true).entries()) {
+      childOf(shape, 'txBody')!.children = texts[index]!
+    }
+  }
+}
+
+function rowsOf(places: readonly Place[]): Place[][] {
   const rows: Place[][] = []
   for (const place of places.toSorted((one, other) => one.box.y - other.box.y)) {
     const row = rows.at(-1)
     if (row && place.box.y - row[0]!.box.y <= ROW_TOLERANCE) row.push(place)
     else rows.push([place])
   }
-  return rows.flatMap((row) => row.toSorted((one, other) => one.box.x - other.box.x))
+  return rows
 }
 
 const ROW_TOLERANCE = 30

@@ -1,5 +1,4 @@
 import { isFigure, withUsualBlanks } from '@quillstead/office-package/figures'
-import { runsFromRight } from '@quillstead/office-package/text-direction'
 import { childOf, descendants, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { EMU_PER_POINT, type Setting } from '../deck/lay-paragraphs.ts'
 import { fittingLines } from '../deck/lay-body.ts'
@@ -8,7 +7,7 @@ import { widestWord } from '../deck/text-lines.ts'
 import { beginsAtRight, cellsOf, turnCells, turnTable } from '../deck/turned-table.ts'
 import { loosen, SAFE_PART } from './fit-texts.ts'
 import { drawn, paragraphsOf, writeText } from './place-text.ts'
-import type { Box } from './slide-places.ts'
+import { areReadFromRight, type Box } from './slide-places.ts'
 import { WritingError } from './writing-error.ts'
 
 /** The cells of a table, row by row. A cell that covers several stands in the first of them. */
@@ -27,14 +26,7 @@ export function cellsInOrder(table: XmlElement): XmlElement[][] {
 
 function isTurned(table: XmlElement): boolean {
   const rows = rowsOf(table).map((row) => cellsOf(row).map(readCell))
-  return !beginsAtRight(table) && isReadFromRight(rows)
-}
-
-/** In whatever order the cells come. */
-function isReadFromRight(rows: readonly (readonly string[])[]): boolean {
-  const directions = rows.flat().map(runsFromRight)
-  const count = (wanted: boolean): number => directions.filter((one) => one === wanted).length
-  return count(true) > count(false)
+  return !beginsAtRight(table) && areReadFromRight(rows.flat())
 }
 
 /** Its lines, whether they are paragraphs or not. */
@@ -116,7 +108,7 @@ function fill(
   look: CellLook,
   setting: Setting,
 ): XmlElement {
-  const isFromRight = isReadFromRight(rows)
+  const isFromRight = areReadFromRight(rows.flat())
   const sample = structuredClone(given)
   if (isTurned(sample)) turnTable(sample)
   const columns = rows[0]!.map((_, column) => rows.map((row) => row[column]!))
