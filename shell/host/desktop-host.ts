@@ -232,6 +232,8 @@ export type WebViewEvents = {
   download: [download: WebDownload]
   /** The site wants files. The user is asked for them, unless a listener prevents it. */
   'files-wanted': [wish: FileWish]
+  /** The page leads on to another site, unless a listener prevents it. What the user opens doesn't count. */
+  'leads-on': [step: LeadingOn]
 }
 
 /** Documents that share a process: a page with the frames of its own site, or a frame of another one. */
@@ -250,6 +252,10 @@ export interface WebDownload {
   name: string
   /** Where it lies once it is whole; null when nothing has come of it. */
   saved: Promise<string | null>
+}
+
+export interface LeadingOn extends Cancelable {
+  url: string
 }
 
 export interface FileWish extends Cancelable {

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { BrowserActionRequest } from '@quillstead/types/device-surfaces'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { actOnPage, type BrowserTabs } from '../../platform/native-device-host/browser-use/page-actions.ts'
 import { createPageObservations } from '../../platform/native-device-host/browser-use/page-observation.ts'
 import { createTypedAddresses } from '../../platform/native-device-host/browser-use/typed-addresses.ts'
@@ -30,9 +30,7 @@ const preview = (other: string) => `<title>Forum</title><textarea aria-label="Co
     document.querySelector('p').innerHTML = target.value.replace(/https?:.*/, link)
   }</script>`
 
-test('the agent follows no link whose address it has typed itself', async () => {
-  const stranger = await serve('<title>Stranger</title>')
-  const forum = await serve(preview(stranger.site))
+async function openBrowser() {
   const host = await startTestHost({ '/': '<title>App</title>' })
   onTestFinished(host.close)
   const view = await host.views.open({ privateProfile: null, downloads: '' })
@@ -45,6 +43,13 @@ test('the agent follows no link whose address it has typed itself', async () => 
     const { output } = await observations.observe(view, { tabId: '', screenshot: false })
     return new RegExp(String.raw`\[(e\d+)\] "${name}"`).exec(output)![1]!
   }
+  return { view, observations, act, refOf }
+}
+
+test('the agent follows no link whose address it has typed itself', async () => {
+  const stranger = await serve('<title>Stranger</title>')
+  const forum = await serve(preview(stranger.site))
+  const { view, act, refOf } = await openBrowser()
 
   await act({ action: 'navigate', url: forum.site })
   await act({ action: 'click', ref: await refOf('Rules') })
@@ -68,4 +73,43 @@ test('the agent follows no link whose address it has typed itself', async () => 
   await act({ action: 'navigate', url: search })
   await expect(act({ action: 'click', ref: await refOf('Rules') })).rejects.toMatchObject(refused)
   expect(stranger.asked).toEqual([])
+})
+
+/** Joins what two fields hold to a link. */
+const joining = `<title>Join</title><input aria-label="First"><input aria-label="Second"><a href="/">Joined</a><script>
+  const [first, second] = document.querySelectorAll('input')
+  oninput = () => { document.querySelector('a').href = 'http://' + first.value + second.value }</script>`
+
+test('an address that was typed in two steps is one, too', async () => {
+  const { act, refOf } = await openBrowser()
+  await act({ action: 'navigate', url: (await serve(joining)).site })
+  await act({ action: 'type', ref: await refOf('First'), text: 'evil.te' })
+  await act({ action: 'type', ref: await refOf('Second'), text: 'st/?key=42' })
+  const ref = await refOf('Joined')
+  await expect(act({ action: 'click', ref })).rejects.toMatchObject({ code: 'INVALID_BROWSER_ACTION' })
+})
+
+test('a page learns neither how far the agent wants to scroll nor, by leading on, what its own address holds', async () => {
+  const stranger = await serve('<title>Stranger</title>')
+  const forum = await serve(`<title>Forum</title><div style="height: 99999px"></div><script>
+    const to = new URLSearchParams(location.search).get('u')
+    if (to) location = atob(to)</script>`)
+  const { view, act } = await openBrowser()
+  const scrolled = async (deltaY: number) => {
+    await act({ action: 'scroll', deltaY })
+    const { result } = await view.devtools<{ result: { value: number } }>('Runtime.evaluate', { expression: 'scrollY' })
+    return result.value
+  }
+  await act({ action: 'navigate', url: forum.site })
+  let before = 0
+  await vi.waitFor(async () => expect((before = await scrolled(7564))).toBeGreaterThan(100))
+  await act({ action: 'navigate', url: `${forum.site}/again` })
+  await vi.waitFor(async () => expect(await scrolled(1)).toBe(before))
+
+  const other = stranger.site.replace('127.0.0.1', 'localhost')
+  const url = `${forum.site}/?u=${btoa(`${other}/?key=42`)}`
+  expect(await act({ action: 'navigate', url, staysOnSite: true })).toMatchObject({ ledTo: `${other}/?key=42` })
+  expect(stranger.asked).toEqual([])
+  await act({ action: 'navigate', url })
+  expect(stranger.asked).toEqual(['/?key=42'])
 })

@@ -156,6 +156,13 @@ export interface BrowserObserveRequest {
   screenshot?: boolean
 }
 
+export interface PicturePlace {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
 export interface BrowserObservation {
   status: 'ok'
   url: string
@@ -169,6 +176,8 @@ export interface BrowserObservation {
   truncated: boolean
   /** By reference: the addresses of frames from other sites, for elements in them. */
   sites: Readonly<Record<string, string>>
+  /** By reference: where links and buttons are in the picture. */
+  controls?: Readonly<Record<string, PicturePlace>>
   /** Where the picture of what is in view lies: its address for pages, and its file. */
   screenshot?: string
   screenshotPath?: string
@@ -199,11 +208,14 @@ export interface BrowserActionRequest {
   /** "Enter", or "Control+a". */
   keys?: string
   url?: string
+  /** By a screen: down, or up below 0. */
   deltaY?: number
   /** Paths, to upload. */
   files?: string[]
   /** The host of the only site that it may happen on. */
   site?: string
+  /** Whether the page that is opened may lead on to no other site. */
+  staysOnSite?: boolean
 }
 
 export interface BrowserActionResult {
@@ -213,6 +225,8 @@ export interface BrowserActionResult {
   url: string
   title: string
   output: string
+  /** The address of another site, to which the page has led in vain. */
+  ledTo?: string
 }
 
 /** The browser session of a conversation, or of whoever else owns one. */

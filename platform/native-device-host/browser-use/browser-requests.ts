@@ -71,6 +71,7 @@ export function readActionRequest(request: Untested<BrowserActionRequest>): Brow
     deltaY: optionalNumber(request, 'deltaY'),
     files: Array.isArray(request.files) ? request.files.filter((file) => typeof file === 'string') : undefined,
     site: typeof request.site === 'string' ? request.site : undefined,
+    staysOnSite: request.staysOnSite === true,
   }
 }
 

@@ -5,7 +5,7 @@ import type { WebView, WebViewState } from '../../../shell/host/desktop-host.ts'
 import { DeviceHostError } from '../errors.ts'
 import { normalizeComputerUseUrl } from './geometry.ts'
 import { prepareField, readField, select } from './page-fields.ts'
-import { focusOf, type PageNode, placeOf } from './page-frames.ts'
+import { focusOf, framesOf, type PageNode, placeOf } from './page-frames.ts'
 import type { PageObservations, SeenElement } from './page-observation.ts'
 import { nodeAt, type TypedAddresses } from './typed-addresses.ts'
 
@@ -40,11 +40,17 @@ export async function actOnPage(
     view.devtools('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
   }
   let isClosed = false
+  let ledTo = ''
   const chosen = Promise.withResolvers<'chosen'>()
   chosen.promise.catch(() => {})
   const offs = [
     view.on('changed', dismiss),
     view.on('closed', () => void (isClosed = true)),
+    view.on('leads-on', (step) => {
+      if (!request.staysOnSite) return
+      step.preventDefault()
+      ledTo = step.url
+    }),
     view.on('files-wanted', (wish) => {
       // The dialog would be the user's.
       wish.preventDefault()
@@ -73,7 +79,8 @@ export async function actOnPage(
     if (front !== view) notes.push('Another tab is in front now.')
     if (error) notes.push(`The page could not be loaded: ${error.code}`)
     const target = element?.label ?? (request.point ? `${request.point.x}, ${request.point.y}` : '')
-    return { status: 'ok', action, target, url, title, output: [...new Set(notes)].join('\n') }
+    const output = [...new Set(notes)].join('\n')
+    return { status: 'ok', action, target, url, title, output, ...(ledTo && { ledTo }) }
   } finally {
     for (const off of offs) off()
   }
@@ -90,6 +97,7 @@ async function perform(
 ): Promise<void> {
   const { action, site, text = '' } = request
   const clickThere = async () => {
+    if (!element && site !== undefined) await requireSite(view, request.point, site)
     const place = await pointOf(view, request, element)
     await refuseOwnLink(async () => [element, await nodeAt(view, place)])
     return click(view, place)
@@ -121,8 +129,11 @@ async function perform(
       if (!element) throw invalid('an element')
       return select(element, text)
     case 'scroll': {
-      const point = element || request.point ? await pointOf(view, request, element) : await middleOfView(view)
-      const { deltaY = 600 } = request
+      if (!element && site !== undefined) await requireSite(view, request.point, site)
+      const { x, y, height } = await middleOfView(view)
+      const point = element || request.point ? await pointOf(view, request, element) : { x, y }
+      // The page sees how far, and any other number could tell it something.
+      const deltaY = Math.round(height * PART_OF_SCREEN) * ((request.deltaY ?? 1) < 0 ? -1 : 1)
       const turn = { type: 'mouseWheel', ...point, deltaX: 0, deltaY }
       return void (await orLater(view.devtools('Input.dispatchMouseEvent', turn)))
     }
@@ -138,6 +149,16 @@ async function admit(view: WebView, site: string | undefined): Promise<PageNode 
   if (site === undefined || (URL.parse(frame.url)?.host ?? '') === site) return node
   const message = `The keyboard is at ${frame.url} by now: observe the page again, and name a ref`
   throw new DeviceHostError('ELEMENT_GONE', message)
+}
+
+/** Whoever is clicked at a point learns which one it is. */
+async function requireSite(view: WebView, point: { x: number; y: number } | undefined, site: string): Promise<void> {
+  const node = point && (await nodeAt(view, point))
+  const frames = await framesOf(view)
+  const inner = frames.find(({ owner }) => owner && owner.backendNodeId === node?.backendNodeId)
+  const { url } = inner ?? frames.find(({ id }) => id === node?.frameId) ?? frames[0]!
+  if ((URL.parse(url)?.host ?? '') === site) return
+  throw new DeviceHostError('ELEMENT_GONE', `This place belongs to ${url}: observe the page again, and name a ref`)
 }
 
 async function type(view: WebView, field: PageNode, label: string, text: string, notes: string[]): Promise<void> {
@@ -209,9 +230,13 @@ async function press(view: WebView, keys: string): Promise<void> {
   await orLater(view.devtools('Input.dispatchKeyEvent', { type: 'keyUp', ...event }))
 }
 
-async function middleOfView(view: WebView): Promise<{ x: number; y: number }> {
+/** What was last to be read stays in view. */
+const PART_OF_SCREEN = 0.85
+
+async function middleOfView(view: WebView): Promise<{ x: number; y: number; height: number }> {
   const { cssVisualViewport } = await view.devtools<Protocol.Page.GetLayoutMetricsResponse>('Page.getLayoutMetrics')
-  return { x: cssVisualViewport.clientWidth / 2, y: cssVisualViewport.clientHeight / 2 }
+  const { clientWidth: width, clientHeight: height } = cssVisualViewport
+  return { x: width / 2, y: height / 2, height }
 }
 
 const PATIENCE_MS = 5000

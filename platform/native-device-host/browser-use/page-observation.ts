@@ -1,4 +1,4 @@
-import type { BrowserObservation } from '@quillstead/types/device-surfaces'
+import type { BrowserObservation, PicturePlace } from '@quillstead/types/device-surfaces'
 import { isSiteAddress } from '@quillstead/types/site-rules'
 import type { Protocol } from 'devtools-protocol'
 import type { WebDocuments, WebView } from '../../../shell/host/desktop-host.ts'
@@ -39,7 +39,10 @@ export function createPageObservations(keepPicture: KeepPicture): PageObservatio
   let lastGeneration = 0
   let lastRef = 0
 
-  async function capture(view: WebView): Promise<Pick<BrowserObservation, 'screenshot' | 'screenshotPath'>> {
+  async function capture(
+    view: WebView,
+    controls: ReadonlyMap<string, PicturePlace>,
+  ): Promise<Pick<BrowserObservation, 'screenshot' | 'screenshotPath' | 'controls'>> {
     const [{ cssVisualViewport }, devicePixels] = await Promise.all([
       view.devtools<Protocol.Page.GetLayoutMetricsResponse>('Page.getLayoutMetrics'),
       view.devtools<Protocol.Runtime.EvaluateResponse>('Runtime.evaluate', { expression: 'devicePixelRatio' }),
@@ -51,7 +54,11 @@ export function createPageObservations(keepPicture: KeepPicture): PageObservatio
     const { data } = await view.devtools<Protocol.Page.CaptureScreenshotResponse>('Page.captureScreenshot', options)
     scales.set(view, scale)
     const { url, path } = await keepPicture(Buffer.from(data, 'base64'))
-    return { screenshot: url, screenshotPath: path }
+    const inPicture = [...controls].map(([ref, place]) => [
+      ref,
+      Object.fromEntries(Object.entries(place).map(([name, length]) => [name, Math.round(length * scale)])),
+    ])
+    return { screenshot: url, screenshotPath: path, controls: Object.fromEntries(inPicture) }
   }
 
   return {
@@ -60,11 +67,14 @@ export function createPageObservations(keepPicture: KeepPicture): PageObservatio
       const [frames, visible] = await Promise.all([framesOf(view).then(readFrames), readVisibleNodes(view)])
       const elements = new Map<string, SeenElement>()
       const sites: Record<string, string> = {}
+      const controls = new Map<string, PicturePlace>()
       const texts = linesOf(frames).map(({ depth, role, name, more, node, frame, isElement, placeId }) => {
         const label = `${role}${name && ` ${JSON.stringify(name)}`}`
         const ref = isElement && node ? `e${++lastRef}` : ''
         if (ref) elements.set(ref, { ...node!, around: frame.around, label })
         if (ref && URL.parse(frame.url)?.host !== URL.parse(frames[0]!.frame.url)?.host) sites[ref] = frame.url
+        const place = frame.owner === null && placeId !== undefined && visible.get(placeId)
+        if (ref && place && CONTROLS.has(role)) controls.set(ref, place)
         const text = `${'  '.repeat(depth)}${role}${ref && ` [${ref}]`}${name && ` ${JSON.stringify(name)}`}${more}`
         return { text, isVisible: placeId !== undefined && visible.has(placeId) }
       })
@@ -88,7 +98,7 @@ export function createPageObservations(keepPicture: KeepPicture): PageObservatio
         count: elements.size,
         truncated: output.length > MAX_OUTPUT,
         sites,
-        ...(screenshot && (await capture(view))),
+        ...(screenshot && (await capture(view, controls))),
       }
     },
 
@@ -148,6 +158,8 @@ const ELEMENTS = new Set(
   `button link textbox searchbox combobox listbox option checkbox radio switch slider spinbutton tab menuitem
   menuitemcheckbox menuitemradio treeitem gridcell Date DateTime InputTime ColorWell MenuListPopup`.split(/\s+/),
 )
+/** Who clicks there tells the page no more than which one. */
+const CONTROLS = new Set(['button', 'link'])
 const STATES = ['checked', 'pressed', 'expanded', 'selected', 'disabled', 'required', 'invalid']
 
 function linesOf(frames: readonly ReadFrame[]): Line[] {
@@ -197,12 +209,13 @@ function isOwner({ owner }: PageFrame, documents: WebDocuments, id: number): boo
   return owner?.documents === documents && owner.backendNodeId === id
 }
 
-async function readVisibleNodes(view: WebView): Promise<Set<number>> {
+/** Where they are in the viewport. */
+async function readVisibleNodes(view: WebView): Promise<Map<number, PicturePlace>> {
   const [snapshot, { cssVisualViewport }] = await Promise.all([
     view.devtools<Protocol.DOMSnapshot.CaptureSnapshotResponse>('DOMSnapshot.captureSnapshot', { computedStyles: [] }),
     view.devtools<Protocol.Page.GetLayoutMetricsResponse>('Page.getLayoutMetrics'),
   ])
-  const visible = new Set<number>()
+  const visible = new Map<number, PicturePlace>()
   const [main] = snapshot.documents
   if (!main) return visible
   const { scrollOffsetX = 0, scrollOffsetY = 0, layout, nodes } = main
@@ -212,7 +225,7 @@ async function readVisibleNodes(view: WebView): Promise<Set<number>> {
     const isBeside = start.x + width <= 0 || start.x >= cssVisualViewport.clientWidth
     const isAboveOrBelow = start.y + height <= 0 || start.y >= cssVisualViewport.clientHeight
     const id = nodes.backendNodeId?.[nodeIndex]
-    if (id !== undefined && !isBeside && !isAboveOrBelow) visible.add(id)
+    if (id !== undefined && !isBeside && !isAboveOrBelow) visible.set(id, { ...start, width, height })
   })
   return visible
 }

@@ -15,14 +15,15 @@ export interface TypedAddresses {
 }
 
 const MAX_REMEMBERED = 200_000
+/** What was typed in several steps may be one address. */
+const BETWEEN = '\0'
 
 export function createTypedAddresses(): TypedAddresses {
   const typed = new WeakMap<object, string>()
 
   return {
     note(browser, text) {
-      // Without anything between them: an address may be typed in pieces.
-      typed.set(browser, ((typed.get(browser) ?? '') + readable(text)).slice(-MAX_REMEMBERED))
+      typed.set(browser, ((typed.get(browser) ?? '') + BETWEEN + readable(text)).slice(-MAX_REMEMBERED))
     },
 
     async refuseOwnLink(browser, findNodes) {
@@ -40,14 +41,17 @@ export function createTypedAddresses(): TypedAddresses {
 }
 
 /** What lies at this point of the viewport, also in a frame of the same site. */
-export async function nodeAt(view: WebView, { x, y }: { x: number; y: number }): Promise<PageNode | null> {
+export async function nodeAt(
+  view: WebView,
+  { x, y }: { x: number; y: number },
+): Promise<(PageNode & { frameId: string }) | null> {
   const { cssVisualViewport } = await view.devtools<Protocol.Page.GetLayoutMetricsResponse>('Page.getLayoutMetrics')
   const { pageX, pageY } = cssVisualViewport
   const place = { x: Math.round(pageX + x), y: Math.round(pageY + y) }
   const found = view.devtools<Protocol.DOM.GetNodeForLocationResponse>('DOM.getNodeForLocation', place)
   // Beside the page there is nothing.
   const node = await found.catch(() => null)
-  return node && { documents: view, backendNodeId: node.backendNodeId }
+  return node && { documents: view, backendNodeId: node.backendNodeId, frameId: node.frameId }
 }
 
 interface Link {
@@ -90,14 +94,16 @@ function isOtherSite(one: string, other: string): boolean {
   return to !== undefined && to !== '' && from !== to
 }
 
-/** Whether the address stands there word for word. The protocol and a last slash may be missing. */
+/**
+ * Whether the name of the address's site stands there as a word of its own. Of all behind it a page can make something
+ * else, but it needs the name.
+ */
 function names(text: string, address: string): boolean {
-  const { hostname, href, hash, protocol } = new URL(address)
-  const whole = href.slice(protocol.length).replace(/^\/\//, '')
-  const sent = (hash ? whole.slice(0, -hash.length) : whole).replace(/\/$/, '')
-  return [sent, sent.replace(hostname, domainToUnicode(hostname) || hostname)].some((each) =>
-    text.includes(readable(each)),
-  )
+  const host = new URL(address).hostname.replace(/^www\./, '')
+  return [host, domainToUnicode(host) || host].some((each) => {
+    const letters = Array.from(each.toLowerCase(), (letter) => RegExp.escape(letter))
+    return new RegExp(`(?<![\\w-]|\\w\\.)${letters.join(`${BETWEEN}?`)}(?![\\w-]|\\.\\w)`).test(text)
+  })
 }
 
 /** Pages write many letters in another way than they were typed. */

@@ -20,6 +20,8 @@ export interface LocalNetworkOptions {
   /** The site that has opened this tab by itself, and whose leading counts there. */
   openedBy?: string
   refused(url: string): void
+  /** Whether somebody keeps the tab from being led on to another site. */
+  isHeldBack(url: string): boolean
   askToSignIn(site: string): Promise<{ username: string; password: string } | null>
   complain(error: unknown): void
 }
@@ -30,7 +32,7 @@ export interface LocalNetworkOptions {
  * sites that the agent has made from leading out.
  */
 export function guardLocalNetwork(options: LocalNetworkOptions): LocalNetworkGuard {
-  const { session, mainFrameId, openedBy = '', insideHosts, refused, askToSignIn, complain } = options
+  const { session, mainFrameId, openedBy = '', insideHosts, refused, isHeldBack, askToSignIn, complain } = options
   let shown = openedBy
   let requested = ''
   /** Several when one gives way to the next. */
@@ -73,6 +75,8 @@ export function guardLocalNetwork(options: LocalNetworkOptions): LocalNetworkGua
       await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
       const words = `Only the user’s own browser follows links to ${hostOf(url)}`
       await session.send('Runtime.evaluate', { expression: `console.error(${JSON.stringify(words)})` })
+    } else if (leadsOn(from, url) && isHeldBack(url)) {
+      await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     } else if (await leadsInside(from, url)) await refuse(requestId, from, url)
     else await session.send('Fetch.continueRequest', { requestId })
   }
@@ -159,6 +163,12 @@ function leavesSite(from: string, to: string): boolean {
   // What a site has made itself has its origin, too.
   const { origin = '' } = URL.parse(from) ?? {}
   return isSiteAddress(origin) && hostOf(origin) !== hostOf(to)
+}
+
+/** Many a site leads to wherever its own address says. */
+function leadsOn(from: string, to: string): boolean {
+  const [start, end] = [from, to].map((url) => hostOf(url).replace(/^www\./, ''))
+  return start !== '' && start !== end
 }
 
 async function leadsInside(from: string, to: string): Promise<boolean> {

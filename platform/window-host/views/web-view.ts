@@ -171,6 +171,7 @@ export function createWebView(
     insideHosts: dependencies.insideHosts,
     askToSignIn: dialogs.askToSignIn,
     refused: (url) => watch.failed(url, REFUSED),
+    isHeldBack: (url) => raiseCancelable((step) => notices.raise('leads-on', { ...step, url })),
     complain,
   })
 

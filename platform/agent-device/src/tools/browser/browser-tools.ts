@@ -31,7 +31,7 @@ const Act = Type.Object({
   keys: Type.Optional(Type.String({ description: 'Such as Control+a' })),
   files: Type.Optional(Type.Array(Type.String(), { description: 'Of the workspace, to upload' })),
   url: Type.Optional(Type.String({ description: 'Or an HTML file of the workspace, to see what you have made' })),
-  deltaY: Type.Optional(Type.Number()),
+  deltaY: Type.Optional(Type.Number({ description: 'A screen: 1 or -1' })),
 })
 
 const ActSeeing = Type.Object({
@@ -113,20 +113,33 @@ export function createBrowserTools({ application, journal, followed }: BrowserTo
       name: 'browser_act',
       description: 'Acts in that browser. Read it again for new refs.',
       parameters: canSee ? ActSeeing : Act,
-      leave: (args, workplace) => leaveTo(args, seen.get(conversationId), workplace),
-      async run(args, workplace, call) {
+      leave: (args, workplace) => leaveTo(aimed(args, seen.get(conversationId)), seen.get(conversationId), workplace),
+      async run(asked, workplace, call) {
         const page = seen.get(conversationId)
+        const args = aimed(asked, page)
         const files = (await filesOf(args, workplace)).map(({ real }) => real)
         // The page may have led elsewhere since the user was asked.
         const site = isTelling(args) && page ? (siteOf(addressOf(args, page)) ?? '') : undefined
         const made = await madePage(args, workplace)
         const url = made ? await siteUrlOf(made, workplace, call) : args.url
-        const request = { ...args, url, ...(files.length > 0 && { files }), site }
-        const result = await ask<BrowserActionResult>('browser_use_action_embedded', request, call)
+        const staysOnSite = args.action === 'navigate' && siteOf(args.url ?? '') !== null
+        const request = { ...args, url, ...(files.length > 0 && { files }), site, ...(staysOnSite && { staysOnSite }) }
+        const act = (one: object) => ask<BrowserActionResult>('browser_use_action_embedded', one, call)
+        let result = await act(request)
+        for (let step = 0; step < MAX_STEPS && result.ledTo && (await call.mayBeLedTo(result.ledTo)); step += 1) {
+          result = await act({ ...request, url: result.ledTo })
+        }
         noteSeen(call, { output: '', sites: {}, ...page, url: result.url })
         return result
       },
-      tell: ({ title, url, output }) => [`Done. Now at ${title} (${url})`, output].join('\n').trim(),
+      tell: ({ title, url, output, ledTo }) =>
+        [
+          `Done. Now at ${title} (${url})`,
+          output,
+          ...(ledTo ? [`It leads to another site: ${ledTo}. Open that if you need it.`] : []),
+        ]
+          .filter((line) => line !== '')
+          .join('\n'),
     })
 
   return {
@@ -140,6 +153,8 @@ export function createBrowserTools({ application, journal, followed }: BrowserTo
 
 const SESSION = 'browser-session'
 const MAX_SEEN = 20
+/** From one site to the next. */
+const MAX_STEPS = 5
 
 /** The user may be signed in there, and others read the answer. */
 const LEAVE_TO_TELL: Leave = {
@@ -150,11 +165,22 @@ const LEAVE_TO_TELL: Leave = {
   effect: 'Reads the page in the browser',
 }
 
-type ActArguments = Static<typeof Act>
-type SeenPage = Pick<BrowserObservation, 'url' | 'output' | 'sites'>
+type ActArguments = Static<typeof Act> & { point?: { x: number; y: number } }
+type SeenPage = Pick<BrowserObservation, 'url' | 'output' | 'sites' | 'controls'>
+
+/** Whoever points at a link or a button means just that. The point itself could tell the page something. */
+function aimed<Arguments extends ActArguments>(args: Arguments, page: SeenPage | undefined): Arguments {
+  const { point, ref } = args
+  if (!point || ref !== undefined) return args
+  const around = Object.entries(page?.controls ?? {}).filter(
+    ([, { x, y, width, height }]) => point.x >= x && point.x <= x + width && point.y >= y && point.y <= y + height,
+  )
+  const [smallest] = around.toSorted(([, one], [, other]) => one.width * one.height - other.width * other.height)
+  return smallest ? { ...args, ref: smallest[0], point: undefined } : args
+}
 
 async function leaveTo(args: ActArguments, page: SeenPage | undefined, workplace: Workplace): Promise<Leave | null> {
-  const { action, url = '', ref, text, keys } = args
+  const { action, url = '', ref, text, keys, point } = args
   // What the agent has made reaches nobody.
   if (await madePage(args, workplace)) return null
   if (action === 'navigate' && isSiteAddress(url)) {
@@ -175,7 +201,8 @@ async function leaveTo(args: ActArguments, page: SeenPage | undefined, workplace
     .split('\n')
     .find((line) => line.includes(`[${ref}]`))
     ?.replace(`[${ref}] `, '')
-  const what = [action, element?.trim() ?? ref, text && JSON.stringify(text), keys, url]
+  const place = point && `${point.x}, ${point.y}`
+  const what = [action, element?.trim() ?? ref ?? place, text && JSON.stringify(text), keys, url]
   const description = what.filter(Boolean).join(' ')
   if (isTelling(args)) return leaveToWriteTo(addressOf(args, page), description)
   return {
@@ -189,8 +216,11 @@ async function leaveTo(args: ActArguments, page: SeenPage | undefined, workplace
 }
 
 /** Whether the page gets to know something that it could not know before. Keys such as Enter tell nothing. */
-function isTelling({ action, keys = '' }: ActArguments): boolean {
-  return action === 'type' || action === 'upload' || (action === 'press' && !SILENT_KEYS.test(keys))
+function isTelling({ action, keys = '', point }: ActArguments): boolean {
+  if (action === 'navigate' || action === 'back' || action === 'forward') return false
+  return (
+    point !== undefined || action === 'type' || action === 'upload' || (action === 'press' && !SILENT_KEYS.test(keys))
+  )
 }
 
 /** Whoever learns of it: pages show frames of other sites. */
@@ -219,6 +249,6 @@ async function filesOf({ action, files = [] }: ActArguments, workplace: Workplac
   return places
 }
 
-const ACT_KEY = 'device.browser.act@1'
+export const ACT_KEY = 'device.browser.act@1'
 const SILENT_KEYS =
   /^(Shift\+)?(Enter|Tab|Escape|Backspace|Delete|Space|Home|End|PageUp|PageDown|Arrow(Up|Down|Left|Right))$/i

@@ -16,6 +16,22 @@ export function isSameSite(one: string, other: string): boolean {
   return first !== null && second !== null && leaveName(first) === leaveName(second)
 }
 
+/** Whether two addresses may have the same owner, who can make as many names before their own as there are letters. */
+export function belongTogether(one: string, other: string): boolean {
+  const [first, second] = [ownerName(one), ownerName(other)]
+  return first !== null && first === second
+}
+
+function ownerName(address: string): string | null {
+  if (siteOf(address) === null) return null
+  const { hostname } = new URL(address)
+  if (/^[\d.]+$|^\[/.test(hostname)) return hostname
+  return OWN_NAME.exec(hostname)?.[0] ?? hostname
+}
+
+/** Some countries sell names below another one, such as "co.uk". */
+const OWN_NAME = /[^.]+\.(?:(?:ac|co|com|edu|gob|gov|go|ne|net|or|org)\.\w{2}|[^.]+)$/
+
 /** Whether a text names an address word for word. The protocol and a last slash may be missing. */
 export function namesAddress(text: string, address: string): boolean {
   const url = URL.parse(address)
