@@ -137,3 +137,42 @@ test('what was asked for before a reset never arrives', async () => {
   for (const answer of asked.slice(2)) answer([])
   expect(await next).toMatchObject({ models: [], status: 'ready' })
 })
+
+test('a cloud that doesn’t answer delays one load by two seconds, and none after it, and counts once it answers', async () => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'error').mockReturnValue()
+  const [cloudModel, ownModel] = (await scriptedCatalog(script()).load()).models
+  const asked: PromiseWithResolvers<SourceModel[]>[] = []
+  const cloud: ModelCatalogSource = {
+    id: 'quillstead_cloud',
+    load() {
+      const request = Promise.withResolvers<SourceModel[]>()
+      asked.push(request)
+      return request.promise
+    },
+  }
+  const catalog = new ModelCatalog(cloud, { id: 'device_direct', load: async () => [ownModel!] })
+  const timeOf = async (load: Promise<unknown>) => {
+    const startedAt = Date.now()
+    void vi.runAllTimersAsync()
+    await load
+    return Date.now() - startedAt
+  }
+  expect(await timeOf(Promise.all([catalog.load(), catalog.refresh()]))).toBe(2000)
+  expect(catalog.snapshot()).toMatchObject({ status: 'degraded', models: [{ catalogSource: 'device_direct' }] })
+  expect(await timeOf(catalog.load())).toBe(0)
+  expect(asked).toHaveLength(1)
+
+  // A request may end without an answer, too.
+  asked[0]!.reject(new Error('timeout'))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(await timeOf(catalog.load())).toBe(0)
+  asked[1]!.resolve([cloudModel!])
+  await vi.advanceTimersByTimeAsync(0)
+  expect(catalog.snapshot()).toMatchObject({ status: 'ready', models: [{ catalogSource: 'quillstead_cloud' }, {}] })
+  expect(await catalog.load()).toBe(catalog.snapshot())
+
+  const next = catalog.refresh()
+  asked[2]!.resolve([])
+  expect((await next).models).toHaveLength(1)
+})

@@ -25,6 +25,9 @@ export type ModelCatalogListener = (snapshot: ModelCatalogSnapshot) => void
 /** How long a list counts as fresh, and how often it is read again while somebody looks at it. */
 export const MODEL_CATALOG_REFRESH_MS = 300_000
 
+/** Nobody waits longer for the cloud: what it lists is no part of a message to the user's own models. */
+export const MAX_CLOUD_WAIT_MS = 2000
+
 const NOTHING_LOADED: ModelCatalogSnapshot = { models: [], providers: [], sources: {}, loadedAt: 0, status: 'idle' }
 
 /** One list of all models, those of the cloud and those of the user's connections. */
@@ -36,6 +39,9 @@ export class ModelCatalog {
   #snapshot = NOTHING_LOADED
   #byOptionKey: ReadonlyMap<string, ModelDescriptor> = new Map()
   #running: Promise<ModelCatalogSnapshot> | undefined
+  #cloudRequest: CloudRequest | undefined
+  /** Whether somebody has waited for the cloud in vain. Until it is heard of again nobody else does. */
+  #isCloudSilent = false
   #refreshTimer: ReturnType<typeof setInterval> | undefined
 
   constructor(cloud: ModelCatalogSource, deviceDirect: ModelCatalogSource) {
@@ -61,7 +67,10 @@ export class ModelCatalog {
     }
   }
 
-  /** Joins a running load. What is fresh is read again only with `force`. Fails only when neither source answers. */
+  /**
+   * Joins a running load. What is fresh is read again only with `force`. Fails only when neither source answers. What the
+   * cloud answers late comes to all who follow the catalog.
+   */
   load({ force = false } = {}): Promise<ModelCatalogSnapshot> {
     if (this.#running) return this.#running
     if (!force && this.#isFresh()) return Promise.resolve(this.#snapshot)
@@ -80,6 +89,8 @@ export class ModelCatalog {
   /** Forgets every model. What a running load still brings doesn't count any more. */
   reset(): void {
     this.#running = undefined
+    this.#cloudRequest = undefined
+    this.#isCloudSilent = false
     this.#byOptionKey = new Map()
     this.#publish(NOTHING_LOADED)
   }
@@ -106,29 +117,51 @@ export class ModelCatalog {
   }
 
   async #load(forceRefresh: boolean, isCurrent: () => boolean): Promise<ModelCatalogSnapshot> {
-    const [cloud, deviceDirect] = await Promise.all([
-      askSource(this.#cloud, forceRefresh),
+    const request = (this.#cloudRequest ??= this.#askCloud(forceRefresh))
+    const [deviceDirect] = await Promise.all([
       askSource(this.#deviceDirect, forceRefresh),
+      this.#isCloudSilent ? undefined : settlesWithin(request.settled, MAX_CLOUD_WAIT_MS),
     ])
     if (!isCurrent()) return this.#snapshot
+    this.#isCloudSilent = request.answer === undefined
+    this.#take(request.answer ?? null, deviceDirect)
+    if (!request.answer && !deviceDirect) throw new Error('All model catalog sources are unavailable')
+    return this.#snapshot
+  }
 
+  #askCloud(forceRefresh: boolean): CloudRequest {
+    const request: CloudRequest = {
+      settled: askSource(this.#cloud, forceRefresh).then((answer) => {
+        request.answer = answer
+        if (this.#cloudRequest !== request) return
+        this.#cloudRequest = undefined
+        if (!this.#isCloudSilent || !answer) return
+        this.#isCloudSilent = false
+        // A running load takes it along.
+        if (!this.#running) this.#take(answer)
+      }),
+    }
+    return request
+  }
+
+  /** Null of a source that hasn't answered: it keeps the models that it had. */
+  #take(cloud: readonly SourceModel[] | null, deviceDirect?: readonly SourceModel[] | null): void {
     const previous = this.#snapshot
     const kept = (source: ModelCatalogSourceId) => previous.models.filter((model) => model.catalogSource === source)
     const models = assignOptionKeys([...(cloud ?? kept(QUILLSTEAD_CLOUD)), ...(deviceDirect ?? kept(DEVICE_DIRECT))])
     this.#byOptionKey = new Map(models.map((model) => [model.optionKey, model]))
-    const hasAnswer = Boolean(cloud ?? deviceDirect)
+    const isDeviceReady =
+      deviceDirect === undefined ? previous.sources[DEVICE_DIRECT]?.status === 'ready' : deviceDirect !== null
     this.#publish({
       models,
       providers: deviceDirect ? (this.#deviceDirect.providers?.() ?? []) : previous.providers,
       sources: {
         [QUILLSTEAD_CLOUD]: { source: QUILLSTEAD_CLOUD, status: cloud ? 'ready' : 'error' },
-        [DEVICE_DIRECT]: { source: DEVICE_DIRECT, status: deviceDirect ? 'ready' : 'error' },
+        [DEVICE_DIRECT]: { source: DEVICE_DIRECT, status: isDeviceReady ? 'ready' : 'error' },
       },
-      loadedAt: hasAnswer ? Date.now() : previous.loadedAt,
-      status: cloud && deviceDirect ? 'ready' : hasAnswer ? 'degraded' : 'error',
+      loadedAt: cloud || deviceDirect ? Date.now() : previous.loadedAt,
+      status: cloud && isDeviceReady ? 'ready' : cloud || isDeviceReady ? 'degraded' : 'error',
     })
-    if (!hasAnswer) throw new Error('All model catalog sources are unavailable')
-    return this.#snapshot
   }
 
   #refreshInBackground(): void {
@@ -151,6 +184,12 @@ export class ModelCatalog {
   }
 }
 
+interface CloudRequest {
+  readonly settled: Promise<void>
+  /** Null when it failed. Missing until then. */
+  answer?: readonly SourceModel[] | null
+}
+
 /** Even one listener subscribed twice has two. */
 interface Subscription {
   call: ModelCatalogListener
@@ -168,6 +207,13 @@ async function askSource(source: ModelCatalogSource, forceRefresh: boolean): Pro
     logger().error(`Failed to load the ${SOURCE_NAMES[source.id]} catalog`, error)
     return null
   }
+}
+
+async function settlesWithin(work: Promise<void>, waitMs: number): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const wait = new Promise<void>((resolve) => (timer = setTimeout(resolve, waitMs)))
+  await Promise.race([work, wait])
+  clearTimeout(timer)
 }
 
 /** Entries with the same selection are numbered from the second on. */

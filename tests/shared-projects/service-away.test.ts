@@ -99,19 +99,28 @@ test('a service that accepts and never answers holds up nobody who works alone',
     await hears(user, 'You asked: Good morning')
     return [user, performance.now() - startedAt]
   }
+  const timeToHear = async (user: Window, question: string) => {
+    const startedAt = performance.now()
+    await answers(user, model, question)
+    return performance.now() - startedAt
+  }
   const [away, usual] = await timeToRead(() => openWindow(folder, cloud.port))
+  const usualAnswer = await timeToHear(away, 'How are you?')
   await away.quit()
 
   const silent = createServer(() => {}).listen(cloud.port, '127.0.0.1')
   onTestFinished(() => void silent.close())
   await once(silent, 'listening')
   const [user, atStart] = await timeToRead(() => openWindow(folder, cloud.port))
+  const answerTimes = [await timeToHear(user, 'And now?')]
+  await beginTask(user)
+  answerTimes.push(await timeToHear(user, 'Something else'), await timeToHear(user, 'And then?'))
+  for (const time of answerTimes) expect(time - usualAnswer).toBeLessThan(5000)
   const [, afterReload] = await timeToRead(async () => {
     await reload(user)
     return user
   })
   for (const time of [atStart, afterReload]) expect(time - usual).toBeLessThan(5000)
-  await answers(user, model, 'And now?')
   await user.quit()
 })
 
