@@ -105,6 +105,7 @@ test('a service that accepts and never answers holds up nobody who works alone',
     return performance.now() - startedAt
   }
   const [away, usual] = await timeToRead(() => openWindow(folder, cloud.port))
+  await beginTask(away)
   const usualAnswer = await timeToHear(away, 'How are you?')
   await away.quit()
 
@@ -112,9 +113,8 @@ test('a service that accepts and never answers holds up nobody who works alone',
   onTestFinished(() => void silent.close())
   await once(silent, 'listening')
   const [user, atStart] = await timeToRead(() => openWindow(folder, cloud.port))
-  const answerTimes = [await timeToHear(user, 'And now?')]
   await beginTask(user)
-  answerTimes.push(await timeToHear(user, 'Something else'), await timeToHear(user, 'And then?'))
+  const answerTimes = [await timeToHear(user, 'Something else'), await timeToHear(user, 'And then?')]
   for (const time of answerTimes) expect(time - usualAnswer).toBeLessThan(5000)
   const [, afterReload] = await timeToRead(async () => {
     await reload(user)

@@ -1,12 +1,12 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
-import { micromark } from 'micromark'
-import { gfm, gfmHtml } from 'micromark-extension-gfm'
 import { LINK_OVER, SHARED_PAGE_FAILED, type Language, type Text } from '../texts.ts'
 
 /** What strangers read behind a link. Each page is one file, which needs nothing else. */
 export interface SharedPages {
-  note(title: string, markdown: string): string
+  /** `html` is what the note was drawn as. */
+  note(title: string, html: string): string
+  text(title: string, text: string): string
   /** The pages of a presentation, one below the other. */
   pictures(title: string, addresses: readonly string[]): string
   over(language: Language): string
@@ -61,7 +61,8 @@ ${body}
   }
 
   return {
-    note: (title, markdown) => page(title, `<main dir="auto">\n${htmlOfNote(markdown)}\n</main>`),
+    note: (title, html) => page(title, `<main dir="auto">\n${html}\n</main>`),
+    text: (title, text) => page(title, `<main dir="auto" class="is-text">${escape(text)}</main>`),
     pictures(title, addresses) {
       const pictures = addresses.map((address, index) => `<img src="${escape(address)}" alt="${index + 1}">`)
       return page(title, `<main>\n${pictures.join('\n')}\n</main>`)
@@ -82,22 +83,6 @@ const FACES = [
   },
   { family: 'Quillstead Sans Cyrillic', file: 'quillstead-sans-cyrillic.woff2', letters: /[\u0400-\u052f]/ },
 ]
-
-/** Tags in the text stay text, and addresses that run something lead nowhere. */
-function htmlOfNote(markdown: string): string {
-  const html = micromark(markdown, { extensions: [gfm()], htmlExtensions: [gfmHtml()] })
-  return (
-    html
-      .replaceAll('<table>', '<div class="wide"><table>')
-      .replaceAll('</table>', '</table></div>')
-      // Whoever serves a picture would learn of each reader, so it is the reader who goes there.
-      .replace(/<img src="([^"]*)" alt="([^"]*)"[^>]*>/g, (_picture, address: string, name: string) => {
-        return address ? `<a href="${address}">${name || address}</a>` : name
-      })
-      // What lies beside the note isn't shared, and here a link to it would only say that it has ended.
-      .replaceAll(/<a href="(?!#|\/\/|[a-z][a-z\d+.-]*:)[^"]*"/gi, '<a')
-  )
-}
 
 function escape(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('"', '&quot;')

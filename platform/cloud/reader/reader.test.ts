@@ -3,6 +3,7 @@ import type { CloudApp } from '../app.ts'
 import { createCopies } from '../publications/copies.ts'
 import { createShares } from '../publications/shares.ts'
 import { signInByCode, startTestService, type TestService } from '../service.fixture.ts'
+import { createNoteDrawings } from './note-drawings.ts'
 import { shareOriginOf } from './open-reader.ts'
 import { createReader } from './reader.ts'
 
@@ -87,6 +88,31 @@ test('what a note takes from its folder is named, since no link leads there', as
     '#user-content-fn-1',
     '#user-content-fnref-1',
   ])
+})
+
+test('a note shows the pictures that it brings along', async () => {
+  const picture = `data:image/png;base64,${'iVBORw0KGgo'.repeat(1000)}=`
+  const text = `![Roof](${picture} "Old") [x](${picture}) \`${picture}\``
+  const { body } = await reader.inject(share({ title: 'Plan.md', contents: [['text/markdown', text]] }))
+  expect(body).toContain(`<img src="${picture}" alt="Roof" title="Old" />`)
+  expect(body).toContain(`<code>${picture}</code>`)
+})
+
+test('Markdown that takes too long is shown as text, once for all, while others are answered', async () => {
+  const drawings = createNoteDrawings({ maxMs: 500 })
+  const draw = vi.spyOn(drawings, 'draw')
+  const patient = createReader({ store: service.store, now: () => service.clock.now, log: console, drawings })
+  const hard = share({ title: 'Hard.md', contents: [['text/markdown', '<b> *a_ '.repeat(25_000)]] })
+  const easy = share({ title: 'Easy.md', contents: [['text/markdown', '# Easy']] })
+  const both = [patient.inject(hard), patient.inject(hard)]
+  await expect.poll(() => draw.mock.calls.length).toBe(2)
+  const startedAt = performance.now()
+  expect((await patient.inject('/none')).statusCode).toBe(404)
+  expect(performance.now() - startedAt).toBeLessThan(400)
+  for (const { body } of await Promise.all(both)) expect(body).toContain('&lt;b> *a_ &lt;b> *a_ ')
+  expect(draw.mock.results[0]!.value).toBe(draw.mock.results[1]!.value)
+  expect((await patient.inject(easy)).body).toContain('<h1>Easy</h1>')
+  await patient.close()
 })
 
 test.each([

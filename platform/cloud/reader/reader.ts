@@ -9,23 +9,26 @@ import { createCopies, type Copy } from '../publications/copies.ts'
 import { createShares } from '../publications/shares.ts'
 import { encodeFileName, languageOf, Refusal } from '../reply.ts'
 import type { Store } from '../store.ts'
+import { createNoteDrawings, type NoteDrawings } from './note-drawings.ts'
 import { createSharedPages, PAGE_POLICY } from './pages.ts'
 
 export interface ReaderOptions {
   store: Store
   now?(): number
   log: Pick<Console, 'error'>
+  drawings?: NoteDrawings
 }
 
 /**
  * What anybody in the world may ask for: a shared copy, by its link, and nothing else. It is an application of its own,
  * so that whoever lets the world in opens no way to the service.
  */
-export function createReader({ store, now = Date.now, log }: ReaderOptions): CloudApp {
+export function createReader({ store, now = Date.now, log, drawings = createNoteDrawings() }: ReaderOptions): CloudApp {
   const copies = createCopies(store, now)
   const shares = createShares(store, now)
   const pages = createSharedPages()
   const app = createApp()
+  app.addHook('onClose', drawings.close)
 
   app.addHook('onSend', async (_request, reply) => {
     reply.headers({
@@ -58,6 +61,11 @@ export function createReader({ store, now = Date.now, log }: ReaderOptions): Clo
     return reply.header('content-length', content.length).send(Readable.from(copies.read(copy, content)))
   }
 
+  async function sendNote(reply: FastifyReply, { id, title }: Copy, readMarkdown: () => string) {
+    const html = await drawings.draw(id, readMarkdown)
+    return sendPage(reply, html === null ? pages.text(title, readMarkdown()) : pages.note(title, html))
+  }
+
   app.get('/:slug', { schema: BY_LINK }, async ({ params: { slug } }, reply) => {
     const { copy, contents } = open(slug)
     const [first, ...others] = contents
@@ -68,19 +76,18 @@ export function createReader({ store, now = Date.now, log }: ReaderOptions): Clo
     if (copy.artifactId !== null) {
       const isDeck = others.length > 0 && others.every((content) => plainType(content) === 'image/png')
       if (isDeck) return sendPage(reply, pages.pictures(copy.title, addressesOf(slug, others)))
-      if (others.length > 0) return sendPage(reply, pages.note(copy.title, others.map(textOf).join('\n\n')))
-      const note = textOf(first)
-      return sendPage(reply, pages.note(copy.title, type.includes('json') ? textOfNote(note) : note))
+      if (others.length > 0) return sendNote(reply, copy, () => others.map(textOf).join('\n\n'))
+      return sendNote(reply, copy, () => (type.includes('json') ? textOfNote(textOf(first)) : textOf(first)))
     }
-    if (type === 'text/markdown') {
-      return sendPage(reply, pages.note(copy.title, decodeFile(bytesOf(first)).replace(/^\ufeff/, '')))
+    if (type === 'text/markdown' && first.length <= MAX_NOTE) {
+      return sendNote(reply, copy, () => decodeFile(bytesOf(first)).replace(/^\ufeff/, ''))
     }
 
-    reply.type(type === 'text/plain' ? 'text/plain; charset=utf-8' : first.mediaType)
+    reply.type(type === 'text/plain' || type === 'text/markdown' ? 'text/plain; charset=utf-8' : first.mediaType)
     reply.header('content-security-policy', FOREIGN_POLICY)
     if (first.length <= MAX_DECODED) {
       // Older programs write in other encodings, which pages may name themselves.
-      if (type === 'text/plain') return reply.send(decodeFile(bytesOf(first)))
+      if (type === 'text/plain' || type === 'text/markdown') return reply.send(decodeFile(bytesOf(first)))
       if (type === 'text/html') reply.type(siteContentType(copy.title, type, bytesOf(first)))
     }
     if (!isShown(type))
@@ -100,6 +107,9 @@ export function createReader({ store, now = Date.now, log }: ReaderOptions): Clo
 /** What is longer is sent as it is, piece by piece. */
 const MAX_DECODED = 8 * 1024 * 1024
 
+/** With the pictures that it brings along. */
+const MAX_NOTE = 32 * 1024 * 1024
+
 const BY_LINK = { params: Type.Object({ slug: Type.String() }) }
 const ONE_PAGE = { params: Type.Object({ slug: Type.String(), page: Type.Integer({ minimum: 1 }) }) }
 
@@ -108,7 +118,7 @@ const FOREIGN_POLICY = 'sandbox allow-scripts'
 
 /** By browsers; all else is saved. */
 function isShown(type: string): boolean {
-  return type.startsWith('image/') || ['text/html', 'text/plain', 'application/pdf'].includes(type)
+  return type.startsWith('image/') || ['text/html', 'text/plain', 'text/markdown', 'application/pdf'].includes(type)
 }
 
 function plainType({ mediaType }: SharedContent): string {
