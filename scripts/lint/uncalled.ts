@@ -14,6 +14,7 @@ const BEGINNINGS = [
   // Loaded by their paths.
   'packages/agent-protocol/src/library-messages.ts',
   'packages/project-codec/src/page-module.ts',
+  'platform/cloud/reader/draw-notes.ts',
   'platform/office-engine/index.ts',
   'platform/office-engine/build-modules.ts',
   'renderer/artifacts/playback/playback.worker.ts',

@@ -1,4 +1,5 @@
-import type { ProductArtifact } from '@quillstead/types/artifacts'
+import { NATIVE_MANIFEST_MEDIA_TYPE } from '@quillstead/artifact-contract/media-types'
+import type { ArtifactMaterialization, ProductArtifact } from '@quillstead/types/artifacts'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ContentShelf, nativePresentation } from '../../packages/artifact-contract/src/presentations.fixture.ts'
@@ -18,9 +19,9 @@ import {
 } from '../../renderer/artifacts/model/preview-artifact.ts'
 import { artifactShareService } from '../../renderer/artifacts/publication/artifact-share-service.ts'
 import { createArtifactSharing } from '../../renderer/artifacts/publication/artifact-sharing.ts'
-import type { PublicationDevice } from '../../renderer/artifacts/publication/device-publication.ts'
 
 const SHARES = 'https://share.test'
+const DECK = '/documents/Deck.pptx'
 const workspace = { id: 'work', path: '/documents' } as WorkspaceRecord
 const files = new Map<string, { text: string; modifiedMs: number }>()
 
@@ -29,7 +30,8 @@ beforeEach(() => {
   vi.stubGlobal('window', globalThis)
   vi.stubGlobal('location', new URL('http://localhost'))
   installDesktopBridge(({ command, payload }) => {
-    const { text, modifiedMs } = files.get((payload as { filePath: string }).filePath)!
+    const { text = '', modifiedMs = 0 } = files.get((payload as { filePath: string }).filePath) ?? {}
+    if (command === 'workspace_read_local_file') return { size: text.length, mimeType: '', textContent: text }
     return command === 'workspace_stat_local_file'
       ? { size: text.length, modifiedMs, fileIdentity: 'file' }
       : { base64Content: btoa(text) }
@@ -65,7 +67,8 @@ async function openSharing(artifact: ProductArtifact, shelf: ContentShelf, share
 
   const publications = createTestPublications(shelf, artifact)
   const { owner, page } = publications
-  const device: PublicationDevice = {
+  const device: Parameters<typeof createArtifactSharing>[0]['device'] = {
+    materializeArtifact: async () => ({ path: DECK }) as ArtifactMaterialization,
     getArtifactPublicationSource: (conversationId, artifactId) => owner.source({ ...page, conversationId, artifactId }),
     prepareArtifactPublication: (conversationId, artifactId, expectedVersionId) =>
       owner.prepare({ ...page, conversationId, artifactId, expectedVersionId }),
@@ -137,13 +140,24 @@ test('a refused upload says why, and keeps no copy', async () => {
   await expect(runtime.share({ ...request, artifact: { ...request.artifact, origin } })).rejects.toMatchObject({
     code: 'artifact.versionChanged',
   })
-  const native = await nativePresentation(shelf)
-  const deck = await publishable(shelf, 'presentation', native.manifest, native.version.dependency_refs)
-  const other = await openSharing(deck, shelf)
-  await expect(other.runtime.share(other.request)).rejects.toThrow('shareUnsupported')
   const picture: PreviewArtifact = { ...request.artifact, semanticKind: 'image' }
   await expect(runtime.share({ ...request, artifact: picture })).rejects.toThrow('只支持分享')
   expect(await runtime.getShareState({ ...request, artifact: picture })).toBeNull()
+})
+
+test('a delivered presentation is shared as the file that it is, wherever it was opened', async () => {
+  const shelf = new ContentShelf()
+  const native = await nativePresentation(shelf)
+  const deck = await publishable(shelf, 'presentation', native.manifest, native.version.dependency_refs)
+  const { runtime, local, request, read } = await openSharing(deck, shelf)
+  files.set(DECK, { text: 'PK', modifiedMs: 1 })
+  request.artifact.runtimeContentRef!.media_type = NATIVE_MANIFEST_MEDIA_TYPE
+  const share = await runtime.share(request)
+  expect(await read(share.url)).toBe('PK')
+  const opened = { ...request, artifact: { ...request.artifact, backing: 'local', path: DECK } as const }
+  for (const state of [runtime.getShareState(request), local.getShareState(opened)]) expect(await state).toEqual(share)
+  await runtime.revokeShare({ ...request, shareId: share.shareId })
+  expect([await local.getShareState(opened), await read(share.url)]).toEqual([null, 404])
 })
 
 test('a file keeps its link from version to version, until its owner takes it back', async () => {

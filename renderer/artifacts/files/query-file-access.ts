@@ -131,6 +131,9 @@ export function createQueryFileAccess({
         openWithMethod: async ({ method }) => repository.openWithMethod({ ...(await target()), method }),
         ...(sharing && {
           getShareState: async () => sharing.getShareState(await target()),
+          ...(sharing.getShareContents && {
+            getShareContents: async () => sharing.getShareContents!(await target()),
+          }),
           share: async ({ options, existingShare }) =>
             sharing.share({ ...(await target()), options, ...(localPath && { existingShare }) }),
           revokeShare: async ({ shareId }) => sharing.revokeShare({ ...(await target()), shareId }),

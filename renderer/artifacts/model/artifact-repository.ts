@@ -16,6 +16,8 @@ export interface ArtifactRepository {
   /** An autosave leaves fewer former versions behind. */
   saveText?(request: ArtifactRequest & { text: string; autosave?: boolean }): Promise<void>
   getShareState?(request: ArtifactRequest): Promise<ArtifactShareState | null>
+  /** What would be shared with it. Missing where files are shared alone. */
+  getShareContents?(request: ArtifactRequest): Promise<ArtifactShareContents>
   share?(request: ArtifactShareRequest): Promise<ArtifactShareState>
   revokeShare?(request: ArtifactRequest & { shareId: string }): Promise<void>
   /** Answers the absolute path of a local copy. */
@@ -33,8 +35,20 @@ export interface ArtifactRequest {
 }
 
 export interface ArtifactShareRequest extends ArtifactRequest {
-  options: { expiresAt: string | null }
+  options: {
+    expiresAt: string | null
+    /** The files beside it that the user wants to share with it. */
+    brought?: readonly string[]
+  }
   existingShare?: ArtifactShareState | null
+}
+
+/** What a document takes from its folder, by the paths from the workspace on. */
+export interface ArtifactShareContents {
+  /** Is written into the copy that others see. */
+  readonly brought: readonly string[]
+  /** Can't be, so that others miss it. */
+  readonly left: readonly string[]
 }
 
 /** Which actions the preview offers. */

@@ -58,7 +58,7 @@ test('shows only what belongs to a conversation, and shares only notes and prese
   expect(canShareRuntimeArtifact(show({ ...note, kind: 'file' }))).toBe(false)
   const deckOf = (mediaType: string) => runtimeArtifact('presentation', 'Deck', mediaType)
   expect(canShareRuntimeArtifact(show(deckOf('application/json')))).toBe(true)
-  expect(canShareRuntimeArtifact(show(deckOf(NATIVE_MANIFEST_MEDIA_TYPE)))).toBe(false)
+  expect(canShareRuntimeArtifact(show(deckOf(NATIVE_MANIFEST_MEDIA_TYPE)))).toBe(true)
 })
 
 test('chooses how a file is edited, by its name first', () => {

@@ -183,12 +183,15 @@ export function previewArtifactFromWorkspaceFile(
   }
 }
 
-/** Only notes and presentations can be published, and of these only such as bring pictures of their pages. */
-export function canShareRuntimeArtifact(artifact: PreviewArtifact): boolean {
-  const { availability, backing, semanticKind, runtimeContentRef } = artifact
-  const hasPictures = runtimeContentRef?.media_type !== NATIVE_MANIFEST_MEDIA_TYPE
-  const isPublishable = semanticKind === 'note' || (semanticKind === 'presentation' && hasPictures)
+/** Only notes and presentations can be shared. */
+export function canShareRuntimeArtifact({ availability, backing, semanticKind }: PreviewArtifact): boolean {
+  const isPublishable = semanticKind === 'note' || semanticKind === 'presentation'
   return availability !== 'missing' && backing === 'runtime' && isPublishable
+}
+
+/** It lies as a file in the user's folder, and is shared as one. Others bring pictures of their pages. */
+export function isDeliveredDeck({ semanticKind, runtimeContentRef }: PreviewArtifact): boolean {
+  return semanticKind === 'presentation' && runtimeContentRef?.media_type === NATIVE_MANIFEST_MEDIA_TYPE
 }
 
 export function requireArtifactConversationId({ sessionId }: Pick<PreviewArtifact, 'sessionId'>): string {

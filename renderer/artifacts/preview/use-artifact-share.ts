@@ -4,6 +4,7 @@ import { messageOf } from '../../shell/diagnostics/thrown-values.ts'
 import { clientFeedback } from '../../shell/feedback/client-feedback.ts'
 import { copyTextToClipboard } from '../../shell/support/clipboard.ts'
 import { translate } from '../../shell/text/translate.ts'
+import type { ArtifactShareContents } from '../model/artifact-repository.ts'
 import type { ArtifactShareState, PreviewArtifact } from '../model/preview-artifact.ts'
 import type { SavedFile } from './use-artifact-save.ts'
 
@@ -20,6 +21,9 @@ export function useArtifactShare({ file, canShare, save, onUpdated }: ArtifactSh
   const state = shallowRef<ArtifactShareState | null>(null)
   const isBusy = shallowRef(false)
   const isOpen = shallowRef(false)
+  /** What the user has read of before they share. */
+  const contents = shallowRef<ArtifactShareContents>()
+  const isReading = shallowRef(false)
   let generation = 0
 
   async function load() {
@@ -48,8 +52,25 @@ export function useArtifactShare({ file, canShare, save, onUpdated }: ArtifactSh
     const existingShare = state.value ?? existingShareOf(artifact)
     await act('shareFailed', success, async () => {
       await save()
-      return repository.share!({ artifact, workspace, options: { expiresAt: null }, existingShare })
+      const options = { expiresAt: null, brought: contents.value?.brought }
+      return repository.share!({ artifact, workspace, options, existingShare })
     })
+  }
+
+  /** With the last words, which may name another picture. */
+  async function readContents() {
+    const { artifact, workspace, repository } = file()
+    if (!repository.getShareContents) return
+    isReading.value = true
+    try {
+      await save()
+      const found = await repository.getShareContents({ artifact, workspace })
+      if (file().artifact.id === artifact.id) contents.value = found
+    } catch (error) {
+      getLogger(SOURCE).warn('what a file takes from its folder is not known', { error: messageOf(error) })
+    } finally {
+      isReading.value = false
+    }
   }
 
   async function revoke() {
@@ -107,10 +128,23 @@ export function useArtifactShare({ file, canShare, save, onUpdated }: ArtifactSh
   )
   watch(
     () => file().artifact.id,
-    () => (isOpen.value = false),
+    () => {
+      isOpen.value = false
+      contents.value = undefined
+    },
   )
+  watch(isOpen, (isShown) => isShown && void readContents())
 
-  return { state: computed(() => state.value), isBusy, isOpen, toggle, share, revoke, copyLink }
+  return {
+    state: computed(() => state.value),
+    contents,
+    isBusy: computed(() => isBusy.value || isReading.value),
+    isOpen,
+    toggle,
+    share,
+    revoke,
+    copyLink,
+  }
 }
 
 /** Loads when somebody first wants to share something. */

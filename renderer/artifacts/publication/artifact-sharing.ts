@@ -1,21 +1,26 @@
 import { shallowRef } from 'vue'
+import type { ArtifactFileCommands } from '../../agent-runtime/port/artifact-files.ts'
 import { codeOf, memberOf, statusOf } from '../../shell/diagnostics/thrown-values.ts'
 import { translate } from '../../shell/text/translate.ts'
 import { ArtifactFailure } from '../model/artifact-failure.ts'
-import type { ArtifactRepository } from '../model/artifact-repository.ts'
+import type { ArtifactRepository, ArtifactRequest } from '../model/artifact-repository.ts'
+import { isDeliveredDeck, requireArtifactConversationId } from '../model/preview-artifact.ts'
 import { type ArtifactShareService, artifactShareService } from './artifact-share-service.ts'
 import { getDeviceArtifactShareState, type PublicationDevice, publishDeviceArtifact } from './device-publication.ts'
-import { publishLocalArtifact, revokeArtifactShare } from './local-publication.ts'
+import { publishLocalArtifact, readShareContents, revokeArtifactShare } from './local-publication.ts'
 import { createLocalShares } from './local-shares.ts'
 
 /** How files get onto the web, and whether they can. */
-export interface ArtifactSharing extends Required<Pick<ArtifactRepository, 'getShareState' | 'share' | 'revokeShare'>> {
+export interface ArtifactSharing
+  extends
+    Required<Pick<ArtifactRepository, 'getShareState' | 'share' | 'revokeShare'>>,
+    Pick<ArtifactRepository, 'getShareContents'> {
   /** Becomes true once the cloud has said that it shares; whoever draws by it is drawn again then. */
   isOffered(): boolean
 }
 
 export interface ArtifactSharingOptions {
-  device: PublicationDevice
+  device: PublicationDevice & Pick<ArtifactFileCommands, 'materializeArtifact'>
   /** Who is signed in. */
   userId(): string
   storage: Pick<Storage, 'getItem' | 'setItem'>
@@ -47,35 +52,52 @@ export function createArtifactSharing(options: ArtifactSharingOptions): Record<'
     return isAvailable.value
   }
 
+  const local: ArtifactSharing = {
+    isOffered,
+    getShareState: async ({ artifact }) => shares.get(artifact),
+    getShareContents: readShareContents,
+    async share(request) {
+      const share = await publishLocalArtifact(request)
+      shares.keep(request.artifact, share)
+      return share
+    },
+    async revokeShare({ shareId, artifact }) {
+      try {
+        await revokeArtifactShare(shareId)
+      } catch (error) {
+        // Such a link is over already, and would else be shown for ever.
+        if (statusOf(error) !== 404) throw error
+      }
+      shares.forget(artifact)
+    },
+  }
+
+  /** The same link, whether its card or a link in an answer has opened the deck. */
+  async function fileOf<Request extends ArtifactRequest>(request: Request): Promise<Request> {
+    const { artifact } = request
+    const { path } = await device.materializeArtifact(requireArtifactConversationId(artifact), artifact.id)
+    return { ...request, artifact: { ...artifact, source: 'local', backing: 'local', path, localPath: path } }
+  }
+
   return {
+    local,
     runtime: {
       isOffered,
-      getShareState: ({ artifact }) => getDeviceArtifactShareState(artifact, { device }),
+      async getShareState(request) {
+        if (isDeliveredDeck(request.artifact)) return local.getShareState(await fileOf(request))
+        return getDeviceArtifactShareState(request.artifact, { device })
+      },
       async share(request) {
+        if (isDeliveredDeck(request.artifact)) return local.share(await fileOf(request))
         try {
           return await publishDeviceArtifact(request, { device })
         } catch (error) {
           throw inWordsOfThePage(error)
         }
       },
-      revokeShare: async ({ shareId }) => void (await service.revokeShare(shareId)),
-    },
-    local: {
-      isOffered,
-      getShareState: async ({ artifact }) => shares.get(artifact),
-      async share(request) {
-        const share = await publishLocalArtifact(request)
-        shares.keep(request.artifact, share)
-        return share
-      },
-      async revokeShare({ shareId, artifact }) {
-        try {
-          await revokeArtifactShare(shareId)
-        } catch (error) {
-          // Such a link is over already, and would else be shown for ever.
-          if (statusOf(error) !== 404) throw error
-        }
-        shares.forget(artifact)
+      async revokeShare(request) {
+        if (isDeliveredDeck(request.artifact)) await local.revokeShare(await fileOf(request))
+        else await service.revokeShare(request.shareId)
       },
     },
   }

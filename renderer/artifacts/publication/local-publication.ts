@@ -3,8 +3,9 @@ import { inspectLocalFile, readLocalFileChunk } from '../../shell/bridge/local-f
 import { type HttpClient, httpClient } from '../../shell/http/http-client.ts'
 import { ArtifactFailure, type ArtifactFailureName } from '../model/artifact-failure.ts'
 import { fileNameOfPath } from '../model/artifact-paths.ts'
-import type { ArtifactShareRequest } from '../model/artifact-repository.ts'
+import type { ArtifactRequest, ArtifactShareContents, ArtifactShareRequest } from '../model/artifact-repository.ts'
 import type { ArtifactShareState, PreviewArtifact } from '../model/preview-artifact.ts'
+import { makeWholeCopy } from './whole-copy.ts'
 import { SHARE_CACHE_TTL_SECONDS, type ShareRecord, shareStateFromShareRecord } from './share-state.ts'
 
 const DEFAULT_PART_BYTES = 8 * 1024 * 1024
@@ -15,20 +16,28 @@ export async function publishLocalArtifact(
   client: HttpClient = httpClient,
 ): Promise<ArtifactShareState> {
   if (artifact.backing !== 'local') throw new ArtifactFailure('shareNotLocal')
-  const path = artifact.localPath?.trim() || artifact.path.trim()
-  if (!path) throw new ArtifactFailure('shareNoPath')
+  const path = pathOf(artifact)
   const place = { workspaceRoot: workspace.path }
   const file = requireCommandResult(await inspectLocalFile(path, place))
+  const { bytes } = await makeWholeCopy(
+    { path, mediaType: publishMediaType(artifact), workspaceRoot: workspace.path },
+    options.brought ?? [],
+  )
+  const size = bytes?.length ?? file.size
   const liveShare = existingShare?.shareId && !existingShare.revokedAt ? existingShare : null
 
   const session = await createArtifactPublishSession(client, {
     artifact,
     workspaceId: workspace.id,
     path,
-    size: file.size,
+    size,
     liveShare,
   })
-  await uploadArtifactPublishParts(client, session, { path, place, size: file.size })
+  await uploadArtifactPublishParts(client, session, size, async (offset, length) => {
+    if (bytes) return bytes.subarray(offset, offset + length)
+    const { base64Content } = requireCommandResult(await readLocalFileChunk(path, offset, length, place))
+    return Uint8Array.fromBase64(base64Content)
+  })
   // Parts of two versions would make a file that never was.
   const now = requireCommandResult(await inspectLocalFile(path, place))
   const isSame = now.size === file.size && now.modifiedMs === file.modifiedMs && now.fileIdentity === file.fileIdentity
@@ -47,6 +56,12 @@ export async function publishLocalArtifact(
   }
 }
 
+/** What lies beside the file and shows in it. */
+export async function readShareContents({ artifact, workspace }: ArtifactRequest): Promise<ArtifactShareContents> {
+  const file = { path: pathOf(artifact), mediaType: publishMediaType(artifact), workspaceRoot: workspace.path }
+  return (await makeWholeCopy(file)).contents
+}
+
 export async function revokeArtifactShare(shareId: string, client: HttpClient = httpClient): Promise<void> {
   const id = shareId.trim()
   if (id) await client.delete(`/v1/artifact-shares/${encodeURIComponent(id)}`, { timeout: 30_000 })
@@ -57,6 +72,12 @@ export function publishMediaType({ title, path, localPath, mimeType }: PreviewAr
   const name = [title, path, localPath ?? ''].map((text) => text.trim().toLowerCase()).find((text) => text) ?? ''
   const extension = /\.([a-z0-9]+)(?:[?#].*)?$/.exec(name)?.[1] ?? ''
   return MEDIA_TYPES.get(extension) ?? (mimeType.trim().toLowerCase() || 'application/octet-stream')
+}
+
+function pathOf({ localPath, path }: PreviewArtifact): string {
+  const place = localPath?.trim() || path.trim()
+  if (!place) throw new ArtifactFailure('shareNoPath')
+  return place
 }
 
 const MEDIA_TYPES: ReadonlyMap<string, string> = new Map([
@@ -117,13 +138,13 @@ async function createArtifactPublishSession(client: HttpClient, file: PublishedF
 async function uploadArtifactPublishParts(
   client: HttpClient,
   { session_id, part_size_bytes = 0 }: PublishSession,
-  { path, place, size }: { path: string; place: { workspaceRoot: string }; size: number },
+  size: number,
+  read: (offset: number, length: number) => Promise<Uint8Array<ArrayBuffer>>,
 ): Promise<void> {
   const partSize = part_size_bytes > 0 ? part_size_bytes : DEFAULT_PART_BYTES
   for (let offset = 0, number = 1; offset < size; number += 1) {
     const length = Math.min(partSize, size - offset)
-    const { base64Content } = requireCommandResult(await readLocalFileChunk(path, offset, length, place))
-    const body = Uint8Array.fromBase64(base64Content)
+    const body = await read(offset, length)
     if (body.length === 0) throw new ArtifactFailure('shareFileChanged')
     const headers = { 'Content-Type': 'application/octet-stream' }
     const part = `/v1/artifact-publish-sessions/${encodeURIComponent(session_id)}/parts/${number}`

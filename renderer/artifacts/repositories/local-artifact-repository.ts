@@ -108,6 +108,7 @@ export function createLocalArtifactRepository({ sharing }: { sharing?: ArtifactS
 
     ...(sharing && {
       getShareState: sharing.getShareState,
+      getShareContents: sharing.getShareContents,
       share: (request) =>
         sharing.share({ ...request, existingShare: request.existingShare ?? request.artifact.share ?? null }),
       revokeShare: sharing.revokeShare,

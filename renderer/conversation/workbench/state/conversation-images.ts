@@ -1,6 +1,6 @@
 import { createMarkdownParser, type MarkdownNode } from '../../../shell/markdown/markdown-parser.ts'
 import { fileNameOfPath } from '../../../artifacts/model/artifact-paths.ts'
-import { pathBeside } from '../../../artifacts/preview/views/path-beside.ts'
+import { pathBeside } from '../../../artifacts/model/path-beside.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 import { oncePer } from '../../domain/stable-results.ts'
 import {
