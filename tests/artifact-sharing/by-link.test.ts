@@ -12,7 +12,10 @@ import { afterUse } from '../shell/end-of-use.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 
 const SHARES = 'http://files.test'
-const PLAN = '# Offene Ateliers\n\n| Tag | Stunden |\n|---|---|\n| Samstag | 11 bis 18 |\n'
+const PLAN = '# Offene Ateliers\n\n| Tag | Stunden |\n|---|---|\n| Samstag | 11 bis 18 |\n\n![Weg](weg.svg)\n'
+const WAY = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"><path d="M0 0h30v20z"/></svg>'
+const PAGE = `<!doctype html><title>Ateliers</title><link rel="stylesheet" href="look.css"><h1>Ateliers</h1>
+<img src="weg.svg"><script src="hours.js"></script><a href="Ateliers.md">Plan</a>`
 
 it('a file that somebody shares opens by its link in a browser that knows nothing of them, until they end it', async () => {
   await prepareBuild()
@@ -27,18 +30,30 @@ it('a file that somebody shares opens by its link in a browser that knows nothin
   await signInByCode(user)
   await connectModel(user, model)
 
-  model.play([call('write_file', { path: 'Ateliers.md', content: PLAN })], ['Written.'])
+  const files = {
+    'weg.svg': WAY,
+    'look.css': 'h1 { color: rgb(1, 2, 3) }',
+    'hours.js': 'document.title += " 11 bis 18"',
+  }
+  const written = { ...files, 'Ateliers.html': PAGE, 'Ateliers.md': PLAN }
+  model.play(...Object.entries(written).map(([path, content]) => [call('write_file', { path, content })]), ['Written.'])
   await say(user, 'Write the plan')
   await hears(user, 'Written.')
-  await click(user, 'Ateliers.md')
-  await user.press('Share')
-  await user.sees('Web sharing is off')
-  await user.page.evaluate(`document.querySelector('.share-dialog [role=switch]').click()`)
-  const link = await vi.waitFor(async () => {
-    const address = await user.page.evaluate<string>(`document.querySelector('.share-dialog__link input').value`)
-    expect(address).toMatch(/^http:\/\/files\.test\/[\w-]{22}$/)
-    return address
-  })
+  const toggle = () => user.page.evaluate(`document.querySelector('.share-dialog [role=switch]').click()`)
+  const share = async (name: string, beside: string[]) => {
+    await click(user, name)
+    await user.press('Share')
+    await user.sees('Web sharing is off')
+    for (const file of beside) await user.sees(file)
+    await toggle()
+    return vi.waitFor(async () => {
+      const address = await user.page.evaluate<string>(`document.querySelector('.share-dialog__link input').value`)
+      expect(address).toMatch(/^http:\/\/files\.test\/[\w-]{22}$/)
+      return address
+    })
+  }
+  const pageLink = await share('Ateliers.html', Object.keys(files))
+  const link = await share('Ateliers.md', ['weg.svg'])
 
   const browser = await chromium.launch({
     executablePath: findEngine()!,
@@ -47,12 +62,18 @@ it('a file that somebody shares opens by its link in a browser that knows nothin
   })
   afterUse(() => browser.close())
   const stranger = await browser.newPage()
+  const widthOfPicture = () => stranger.locator('img').evaluate((picture) => (picture as HTMLImageElement).naturalWidth)
+  await stranger.goto(pageLink)
+  expect(await stranger.title()).toBe('Ateliers 11 bis 18')
+  expect(await stranger.locator('h1').evaluate((title) => getComputedStyle(title).color)).toBe('rgb(1, 2, 3)')
+  expect(await widthOfPicture()).toBe(30)
   await stranger.goto(link)
   expect(await stranger.title()).toBe('Ateliers.md')
   expect(await stranger.locator('h1').innerText()).toBe('Offene Ateliers')
   expect(await stranger.locator('td').allInnerTexts()).toEqual(['Samstag', '11 bis 18'])
+  expect(await widthOfPicture()).toBe(30)
 
-  await user.page.evaluate(`document.querySelector('.share-dialog [role=switch]').click()`)
+  await toggle()
   await user.sees('Web sharing is off')
   await stranger.reload()
   expect(await stranger.title()).toBe('This link has ended')
