@@ -90,6 +90,9 @@ test('whoever is removed, or whose service has lost everything, finds what they 
       `[...document.querySelectorAll('button')].find(({ innerText }) => innerText === 'Sign in again')?.click()`,
     )
   }
+  // She had the project open.
+  await ann.sees('The service doesn’t know this project any more')
+  await ann.press('Close')
   await findsAgain()
   await saves()
   await click(ann, 'Where is the key?')

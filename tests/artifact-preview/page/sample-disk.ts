@@ -96,6 +96,10 @@ export function createSampleDisk(files: readonly SampleFile[]) {
       known.set(title, text)
       disk.set(title, { ...file, content: text, modifiedMs: Date.now() })
     },
+    getShareContents: async ({ artifact: { title } }) =>
+      title.endsWith('.html')
+        ? { brought: ['look.css', 'Photos/Rope Walk.jpg'], left: ['about.html'] }
+        : { brought: [], left: [] },
     async share() {
       const url = 'https://quillstead.example/s/7k2mfp'
       return { shareId: '1', url } as ArtifactShareState
