@@ -39,7 +39,7 @@ const copyOf = async (name: string, mediaType: string, allowed?: string[]) => {
 test('a page brings what it shows, however it is named, and names what it can’t bring', async () => {
   write({
     'site/index.html': '',
-    'site/rooms/plan.html': `<!DOCTYPE html><title>Plan</title><link rel="stylesheet" href="../look.css?v=2">
+    'site/rooms/plan.html': `<!DOCTYPE html><meta charset="latin1"><title>Plan</title><link rel="stylesheet" href="../look.css?v=2">
       <script type="module" src="/app.js"></script><img src="../../photos/my%20roof.png#top" srcset="a.png 1x, b.png 2x">
       <p style="background: url('a.png')">A&amp;B</p><a href="kitchen.html#sink">Kitchen</a> <a href="#here">Here</a>
       <img src="https://web.test/a.png"><img src="../../../../etc/passwd"><img src="gone.png"><img src="${data('image/png', 'x')}">`,
@@ -66,7 +66,8 @@ test('a page brings what it shows, however it is named, and names what it can’
   const a = data('image/png', 'A')
   const addressOf = (selector: string, name = 'src') => page.querySelector(selector)!.getAttribute(name)!
   const textOf = (address: string) => atob(address.split('base64,')[1]!)
-  expect(text).toMatch(/^<!doctype html>/i)
+  expect(text).toMatch(/^<!DOCTYPE html>\n<html><head><meta charset="utf-8">/)
+  expect(text).not.toContain('latin1')
   expect(addressOf('img')).toBe(`${data('image/png', 'ROOF')}#top`)
   expect(addressOf('img', 'srcset')).toBe(`${a} 1x, ${data('image/png', 'B')} 2x`)
   expect(addressOf('p', 'style')).toBe(`background: url("${a}")`)

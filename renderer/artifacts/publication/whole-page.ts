@@ -89,12 +89,16 @@ export async function writeWholePage(html: string, place: PagePlace, files: Brou
     const [path] = pathsOf(address, base) ?? []
     if (path && path !== place.page) files.leave(path)
   }
-  const { doctype } = page
-  return `${doctype ? `<!doctype ${doctype.name}>\n` : ''}${page.documentElement.outerHTML}`
+  // The copy is in UTF-8, whatever the page was in.
+  for (const encoding of page.querySelectorAll(ENCODING)) encoding.remove()
+  page.head.insertAdjacentHTML('afterbegin', '<meta charset="utf-8">')
+  const [doctype = ''] = /<!doctype[^>]*>/i.exec(html) ?? []
+  return `${doctype}\n${page.documentElement.outerHTML}`
 }
 
 const SITE = 'https://site.invalid'
 
+const ENCODING = 'meta[charset], meta[http-equiv="content-type" i]'
 const ADDRESSES = [
   ['link[rel~="stylesheet" i][href], link[rel~="icon" i][href]', 'href'],
   ['script[src], img[src], source[src], audio[src], video[src], track[src], embed[src], input[src]', 'src'],
