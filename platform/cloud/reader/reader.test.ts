@@ -98,6 +98,21 @@ test('a note shows the pictures that it brings along', async () => {
   expect(body).toContain(`<code>${picture}</code>`)
 })
 
+test('formulas are drawn as their owner sees them, and prices and code are none', async () => {
+  const text =
+    'Area $a_1*b_1*c$ costs $5 or $6, \\$7, `$x$` and \\(y<1\\)<br>End\n\n$$\n+ z\n$$\n\n|a|\n|-|\n|$|v|$|\n\n```\n$w$\n```\n'
+  const { body } = await reader.inject(share({ title: 'Plan.md', contents: [['text/markdown', text]] }))
+  const formulas = Array.from(
+    body.matchAll(/<annotation encoding="application\/x-tex">([^<]*)</g),
+    ([, source]) => source,
+  )
+  expect(formulas).toEqual(['a_1*b_1*c', 'y&lt;1', '+ z', '|v|'])
+  expect(body).toContain('display="block"')
+  for (const part of ['costs $5 or $6, $7, <code>$x$</code>', '<br>End', '<pre><code>$w$\n</code></pre>']) {
+    expect(body).toContain(part)
+  }
+})
+
 test('Markdown that takes too long is shown as text, once for all, while others are answered', async () => {
   const drawings = createNoteDrawings({ maxMs: 500 })
   const draw = vi.spyOn(drawings, 'draw')
