@@ -131,7 +131,7 @@ export async function createTestModelProvider({
         case 'refuse':
           return reply(response, step.status, writer.refusal(step.message), step.headers)
         case 'reply':
-          return reply(response, step.status, step.body)
+          return reply(response, step.status, step.body, step.headers)
         case 'break':
           // What was said before shall arrive.
           await new Promise((resolve) => response.write(':\n\n', resolve))
@@ -171,6 +171,13 @@ export async function createTestModelProvider({
 
 const PICTURE_PATH = '/made.png'
 
-function reply(response: ServerResponse, status: number, body: object, headers: Record<string, string> = {}): void {
-  response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(body))
+function reply(
+  response: ServerResponse,
+  status: number,
+  body: object | string,
+  headers: Record<string, string> = {},
+): void {
+  const isWritten = typeof body === 'string' || body instanceof Uint8Array
+  const bytes = isWritten ? body : JSON.stringify(body)
+  response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(bytes)
 }

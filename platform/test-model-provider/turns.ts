@@ -13,8 +13,8 @@ export type Step =
   | { do: 'send'; bytes: string }
   /** Must be the first step. */
   | { do: 'refuse'; status: number; message: string; headers?: Record<string, string> }
-  /** All that comes, in one piece. Must be the first step. */
-  | { do: 'reply'; status: number; body: object }
+  /** All that comes, in one piece: as JSON, or byte for byte. Must be the first step. */
+  | { do: 'reply'; status: number; body: object | string; headers?: Record<string, string> }
   /** Closes the connection in the middle of the answer. */
   | { do: 'break' }
   /** Says that the answer is over before the model had finished. */
@@ -54,6 +54,11 @@ export const refuse = (status: number, message = 'No', headers?: Record<string, 
   message,
   headers,
 })
-export const reply = (body: object, status = 200): Step => ({ do: 'reply', status, body })
+export const reply = (body: object | string, status = 200, headers?: Record<string, string>): Step => ({
+  do: 'reply',
+  status,
+  body,
+  headers,
+})
 export const breakOff = (): Step => ({ do: 'break' })
 export const runOut = (): Step => ({ do: 'run out' })
