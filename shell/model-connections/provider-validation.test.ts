@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http'
 import type { ModelApiMode } from '@quillstead/types/model-connections'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { type Connections, draftFor, openConnections, OWNER } from './connections.fixture.ts'
 import { modelsEndpointFor } from './provider-validation.ts'
 
@@ -100,9 +100,17 @@ test('a list of models that stands alone counts', async () => {
   expect(await room.service.validate(one)).toMatchObject({ status: 'ready', models: ['large'] })
 })
 
+const distrust = new TypeError('fetch failed', { cause: { code: 'DEPTH_ZERO_SELF_SIGNED_CERT' } })
+
+test('a certificate of one’s own firm is known once the system’s store is read', async () => {
+  const ask = vi.fn<typeof fetch>(fetch).mockRejectedValueOnce(distrust)
+  room = await openConnections({ fetchImpl: ask })
+  await store()
+  expect(await room.service.validate(one)).toMatchObject({ status: 'ready' })
+})
+
 test('a certificate that nobody knows is named as the reason', async () => {
-  const refusal = new TypeError('fetch failed', { cause: { code: 'DEPTH_ZERO_SELF_SIGNED_CERT' } })
-  room = await openConnections({ fetchImpl: () => Promise.reject(refusal) })
+  room = await openConnections({ fetchImpl: () => Promise.reject(distrust) })
   await store()
   await expect(room.service.validate(one)).rejects.toMatchObject({ code: 'MODEL_PROVIDER_UNTRUSTED' })
 })

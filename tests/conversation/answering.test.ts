@@ -158,6 +158,17 @@ it('what is written while a conversation is being made goes on in it, with the f
   expect(await writtenIn(user)).toEqual(['', true])
 })
 
+it('whoever knows that a model understands images says so in the settings, and shows it some', async () => {
+  const { user } = await chat()
+  await pasteFile(user, 'roof.png', '', 'image/png')
+  await user.press('Open model settings')
+  await choose(user, 'Vision')
+  await user.sees('Manual · Openai')
+  await user.press('Back to app')
+  await pasteFile(user, 'roof.png', 'A roof', 'image/png')
+  await vi.waitFor(async () => expect(await filesOf(user)).toHaveLength(1))
+})
+
 /** What stands in the composer, and whether the next key goes there. */
 function writtenIn({ page }: Window): Promise<[string, boolean]> {
   return page.evaluate(`(({ value }) => [value, document.activeElement.value === value])(

@@ -84,9 +84,14 @@ export function createOpenAiReader(usedCallIds: ReadonlySet<string>): ReplyReade
   }
 
   /** Only what hasn't come in pieces. */
-  function takeWhole({ tool_calls, function_call, ...words }: Static<typeof Message>): readonly ReplyPart[] {
-    const hasWords = text !== '' || details.length > 0 || Object.keys(thoughts).length > 0
-    return takeMessage({ ...(!hasWords && words), ...(drafts.isEmpty() && { tool_calls, function_call }) })
+  function takeWhole(message: Static<typeof Message>): readonly ReplyPart[] {
+    const { content, refusal, tool_calls, function_call, ...thought } = message
+    const hasThought = details.length > 0 || Object.keys(thoughts).length > 0
+    return takeMessage({
+      ...(!hasThought && thought),
+      ...(text === '' && { content, refusal }),
+      ...(drafts.isEmpty() && { tool_calls, function_call }),
+    })
   }
 
   return {
