@@ -6,6 +6,8 @@ export interface FileDraft {
   /** What the file held when the user began to change it, and in which version. */
   baseText: string
   version?: string
+  /** What a save has written that nobody has answered yet. */
+  writtenText?: string
 }
 
 interface DraftSchema extends DBSchema {

@@ -1,0 +1,3 @@
+import { mergeTexts } from '../../shell/text/merge-texts.ts'
+
+self.onmessage = ({ data }: MessageEvent<Parameters<typeof mergeTexts>>) => self.postMessage(mergeTexts(...data))
