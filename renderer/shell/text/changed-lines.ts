@@ -1,5 +1,5 @@
 import { listChanges, type ListChange } from './list-changes.ts'
-import { cellsOf, isWord, splitWords, type TextUnits } from './text-units.ts'
+import { cellsOf, isBlank, isWord, splitWords, type TextUnits } from './text-units.ts'
 
 /** What has changed between the lines of two texts. A line that has only been reworded is a change of its own. */
 export function changedLines(
@@ -54,5 +54,5 @@ function areWordsMoved(old: readonly string[], next: readonly string[]): boolean
 }
 
 function wordsOf(line: string): Set<string> {
-  return new Set(splitWords(line).filter(isWord))
+  return new Set(isBlank(line) ? [] : splitWords(line).filter(isWord))
 }

@@ -24,6 +24,11 @@ export function splitLines(text: string, units: TextUnits): string[] {
   return row.length > 0 ? [...rows, row.join('\n')] : rows
 }
 
+/** Also where an editor holds the place of a line that nobody has begun yet. */
+export function isBlank(line: string): boolean {
+  return /^(?:\s|<br \/>|&#x20;)*$/.test(line)
+}
+
 /** And all signs between them. */
 export function splitWords(text: string): string[] {
   return text.match(WORD) ?? []
