@@ -60,7 +60,7 @@ interface PreparedChange {
   from: Place | null
   to: Place | null
   before: TextFile | null
-  after: Uint8Array
+  after: Buffer
 }
 
 function changesOf(patch: string): Change[] {
@@ -126,7 +126,12 @@ async function prepare(from: Place | null, to: Place | null, hunks: StructuredPa
   if (after === false) throw new ToolFailure(`The patch doesn't fit ${name}. Read the file again.`)
   if (!before) return { from, to, before, after: Buffer.from(after) }
   const isLeftAsItIs = to === null || after === text
-  return { from, to, before, after: isLeftAsItIs ? before.bytes : await encodeChanged(before, after, name) }
+  return {
+    from,
+    to,
+    before,
+    after: isLeftAsItIs ? before.bytes : Buffer.from(await encodeChanged(before, after, name)),
+  }
 }
 
 async function exists({ real }: Place): Promise<boolean> {
@@ -151,7 +156,8 @@ async function carryOutAll(changes: readonly PreparedChange[], workplace: Workpl
 }
 
 async function carryOut({ from, to, before, after }: PreparedChange, workplace: Workplace): Promise<void> {
-  const isSame = from?.real === to?.real
-  if (to) await replaceFile(to, after, workplace, isSame ? before?.status : undefined)
-  if (from && !isSame) await removeFile(from, workplace)
+  const isMoved = from?.real !== to?.real
+  const write = to ? () => replaceFile(to, after, workplace, isMoved ? undefined : before?.status) : undefined
+  if (from && isMoved) await removeFile(from, workplace, before!.status, write)
+  else await write?.()
 }
