@@ -49,11 +49,12 @@ test('whatever was done is taken back step by step, and done again', async () =>
   await key('y')
   expect(props.modelValue).toBe('Name,Coming\nBo,yeah\n')
 
-  // What another program has written isn't taken back.
-  props.modelValue = 'Name\n'
+  // What somebody else has written isn't taken back, and all before it still is.
+  props.modelValue = 'Name,Coming\nIda,no\nBo,yeah\n'
   await nextTick()
   await key('z')
-  expect(props.modelValue).toBe('Name\n')
+  await key('z')
+  expect(props.modelValue).toBe('Name,Coming\nIda,no\nBo,yes\nEda,no\n')
 })
 
 test('who takes back a new row stays in the table, and can go on taking back', async () => {

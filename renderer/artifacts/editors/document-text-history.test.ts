@@ -18,16 +18,28 @@ test('every text comes back on the way back, and again on the way forth', async 
   )
 })
 
-test('a new text ends the way forth, and one from outside every way', () => {
+test('a new text ends the way forth', () => {
   const history = new DocumentTextHistory('one')
   history.commit('two')
   expect(history.commit('two')).toBe(false)
   history.undo()
   history.commit('three')
   expect([history.canUndo, history.canRedo]).toEqual([true, false])
-  expect(history.replaceExternal('three')).toBe(false)
-  expect(history.replaceExternal('four')).toBe(true)
-  expect([history.undo(), history.redo(), history.sourceText]).toEqual([false, false, 'four'])
+})
+
+test('the way back leads on behind a text from outside, which stays, up to where both have changed the same', () => {
+  const history = new DocumentTextHistory('a,\nb,\nc,\n')
+  history.commit('a,0\nb,\nc,\n')
+  history.commit('a,0\nb,1\nc,\n')
+  expect(history.replaceExternal('a,0\nb,1\nc,\n')).toBe(false)
+  // What is being typed, "2", is no step yet.
+  expect(history.replaceExternal('a,00\nb,1\nd,4\nc,2\n', 'a,0\nb,1\nc,2\n')).toBe(true)
+  expect(history.sourceText).toBe('a,00\nb,1\nd,4\nc,\n')
+  expect([history.undo(), history.sourceText]).toEqual([true, 'a,00\nb,\nd,4\nc,\n'])
+  expect(history.undo()).toBe(false)
+  expect([history.redo(), history.sourceText]).toEqual([true, 'a,00\nb,1\nd,4\nc,\n'])
+  expect(history.replaceExternal('all else')).toBe(true)
+  expect([history.undo(), history.redo(), history.sourceText]).toEqual([false, false, 'all else'])
 })
 
 test('old steps go when there are too many, and when they are too large all but the newest', () => {

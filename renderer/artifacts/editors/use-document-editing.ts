@@ -44,8 +44,8 @@ export function useDocumentEditing(options: DocumentEditingOptions, firstMode: D
   onBeforeUnmount(() => lifetime.abort())
   watch(options.text, (outside) => {
     if (outside === text.value) return
+    history.replaceExternal(outside, text.value)
     text.value = outside
-    history.replaceExternal(outside)
     if (mode.value !== 'source') void settleMode()
   })
   if (!mode.value) void settleMode()

@@ -38,7 +38,11 @@ export function patchesBetween(before: string, after: string): TextPatch[] {
   return patchesOf(changedLines(lines, after.split(LINE_START), 'lines', MAX_EDITS), lines, 0).flatMap((patch) => {
     if (patch.removed.length > MAX_LENGTH) return [patch]
     const words = splitWords(patch.removed)
-    return patchesOf(listChanges(words, splitWords(patch.inserted), MAX_EDITS), words, patch.at)
+    const changes = listChanges(words, splitWords(patch.inserted), MAX_EDITS)
+    return patchesOf(changes, words, patch.at).map((change) => {
+      const { at, removed, inserted } = patchBetween(change.removed, change.inserted)
+      return { at: change.at + at, removed, inserted }
+    })
   })
 }
 
@@ -65,6 +69,27 @@ export function movePatch(patch: TextPatch, others: readonly TextPatch[]): TextP
   const end = patch.at + patch.removed.length
   const isMet = others.some(({ at, removed }) => at <= end && at + removed.length >= patch.at)
   return isMet ? undefined : { ...patch, at: placeAfter(others, patch.at) }
+}
+
+/** The same for several at once, which don't meet each other. */
+export function movePatches(patches: readonly TextPatch[], others: readonly TextPatch[]): TextPatch[] | undefined {
+  const moved = patches.map((patch) => movePatch(patch, others))
+  return moved.every((patch) => patch !== undefined) ? moved : undefined
+}
+
+/** Their places count in the text before all of them. */
+export function applyPatches(text: string, patches: readonly TextPatch[]): string {
+  return patches.reduceRight(applyPatch, text)
+}
+
+/** The way back from all of them. */
+export function invertPatches(patches: readonly TextPatch[]): TextPatch[] {
+  let growth = 0
+  return patches.map((patch) => {
+    const at = patch.at + growth
+    growth += patch.inserted.length - patch.removed.length
+    return { ...invertPatch(patch), at }
+  })
 }
 
 /** Where a place of the text is after these changes. Lines that were added where it begins a line stand before it. */
