@@ -28,6 +28,8 @@ export interface FilePreview {
   }
   /** Opens a listed file for the actions that are done with it. */
   openArtifact(entry: FileEntry, workspace: WorkspaceRecord, context: FileQueryContext): Promise<OpenArtifact>
+  /** What is being written in a file of this computer goes along to its new path. */
+  moveText(from: string, to: string): Promise<void>
   canShow(file: { path: string; title: string; mimeType: string; kind: string }): boolean
 }
 

@@ -7,6 +7,7 @@ import { renameLocalFile } from '../shell/bridge/local-files.ts'
 import { codeOf, messageOf } from '../shell/diagnostics/thrown-values.ts'
 import { invalidateListsWith } from './file-entry-actions.ts'
 import { type FileQueryContext, useFileQueryContext } from './file-query-context.ts'
+import { useFilePreview } from './file-preview.ts'
 import { fileText } from './file-texts.ts'
 import { openFileOfEntry, type OpenFile, type useOpenFiles } from './open-files.ts'
 
@@ -16,6 +17,7 @@ export function useFileRenaming(
   openFiles: ReturnType<typeof useOpenFiles>,
 ) {
   const context = useFileQueryContext()
+  const preview = useFilePreview()
   const asked = shallowRef<FileEntry>()
   const failure = ref('')
   const isBusy = ref(false)
@@ -44,6 +46,7 @@ export function useFileRenaming(
     try {
       await renameLocalFile(oldPath, name, { workspaceRoot: folder.path })
       if (asked.value === entry) ask()
+      await preview?.moveText(oldPath, oldPath.slice(0, oldPath.search(/[^\\/]*$/)) + name)
       const renamed = await findRenamed(context, entry, name).catch(() => undefined)
       moveTabs(oldPath, renamed && openFileOfEntry(renamed))
       invalidateListsWith(context, entry)

@@ -59,6 +59,7 @@ function scriptPreview() {
       })
       return { artifact, repository: ref({}), loading: ref(false), error: ref(''), retry: () => {} }
     },
+    moveText: async () => {},
     openArtifact: async (entry) => ({
       entry: previewArtifactFromQueryFile(entry, WORKSPACE.id),
       repository,

@@ -1,5 +1,5 @@
 import { flushPromises, mount } from '@vue/test-utils'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { nextTick, ref } from 'vue'
 import type { TextEditor } from './text-editor.ts'
 import { useDocumentEditing, type DocumentEditingOptions, type DocumentMode } from './use-document-editing.ts'
@@ -85,6 +85,21 @@ test('a text that the visual editor can’t hold stays in the source, whoever as
   expect(document.mode.value).toBe('visual')
   outside.value = 'not <i>'
   await flushPromises()
+  expect(document.mode.value).toBe('source')
+})
+
+test('whoever is writing stays in the editor until the hand rests, whatever somebody else puts into the text', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { document, outside, type } = open('one')
+  await vi.advanceTimersByTimeAsync(0)
+  type('one two')
+  outside.value = 'one two <b>'
+  await vi.advanceTimersByTimeAsync(1500)
+  type('one two three <b>')
+  await vi.advanceTimersByTimeAsync(1500)
+  expect([document.mode.value, document.safety.value?.safe]).toEqual(['visual', true])
+  await vi.advanceTimersByTimeAsync(500)
   expect(document.mode.value).toBe('source')
 })
 

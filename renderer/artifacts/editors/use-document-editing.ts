@@ -26,6 +26,8 @@ export interface DocumentEditingOptions {
   checkSafety?: typeof readVisualEditingSafety
 }
 
+const REST_MS = 2000
+
 /** One text in two editors, of which one shows at a time, with one way back through what was done in both. */
 export function useDocumentEditing(options: DocumentEditingOptions, firstMode: DocumentMode) {
   const { checkSafety = readVisualEditingSafety } = options
@@ -40,15 +42,28 @@ export function useDocumentEditing(options: DocumentEditingOptions, firstMode: D
   let isStepping = false
   /** Only the latest check settles the mode. */
   let checks = 0
+  let writtenAt = -Infinity
+  let rest: ReturnType<typeof setTimeout> | undefined
 
-  onBeforeUnmount(() => lifetime.abort())
+  onBeforeUnmount(() => {
+    clearTimeout(rest)
+    lifetime.abort()
+  })
   watch(options.text, (outside) => {
     if (outside === text.value) return
     history.replaceExternal(outside, text.value)
     text.value = outside
-    if (mode.value !== 'source') void settleMode()
+    if (mode.value !== 'source') settleAtRest()
   })
   if (!mode.value) void settleMode()
+
+  /** Nobody is torn out of the text: what the visual editor can't hold stays in it as it came, until the hand rests. */
+  function settleAtRest(): void {
+    clearTimeout(rest)
+    const missing = writtenAt + REST_MS - performance.now()
+    if (missing > 0) rest = setTimeout(settleAtRest, missing)
+    else void settleMode()
+  }
 
   /** Stays visual if the text allows it. */
   async function settleMode(): Promise<void> {
@@ -81,7 +96,7 @@ export function useDocumentEditing(options: DocumentEditingOptions, firstMode: D
     if (target === 'visual' && !(await isVisuallySafe(text.value))) return
     // Meanwhile the user may have chosen again.
     if (mode.value !== from || lifetime.signal.aborted) return
-    write(options.editor()?.getContent() ?? text.value)
+    take(options.editor()?.getContent() ?? text.value)
     if (history.commit(text.value)) revision.value += 1
     getLogger('QuillsteadDocumentEditor').info('document.mode.changed', {
       ...options.describe(),
@@ -100,6 +115,11 @@ export function useDocumentEditing(options: DocumentEditingOptions, firstMode: D
 
   /** The editor that shows has changed the text. */
   function write(changed: string) {
+    writtenAt = performance.now()
+    take(changed)
+  }
+
+  function take(changed: string) {
     if (isStepping || changed === text.value) return
     text.value = changed
     options.onWrite(changed)

@@ -44,6 +44,7 @@ function openFile(saveText: (text: string) => Promise<void>) {
           get: (key) => drafts.get(key),
           set: (key, draft) => void drafts.set(key, draft),
           delete: (key) => void drafts.delete(key),
+          isMoved: () => false,
         },
         canEdit: () => true,
         units: () => 'words',

@@ -23,7 +23,7 @@ export interface ArtifactSaveOptions {
   /** The file as it is now. What is under way goes on with what it began with. */
   file(): SavedFile
   draftKey: string
-  drafts: Pick<DraftStore, 'get' | 'set' | 'delete'>
+  drafts: Pick<DraftStore, 'get' | 'set' | 'delete' | 'isMoved'>
   canEdit(): boolean
   /** In which a text of this file is changed. */
   units(text: string): TextUnits
@@ -148,6 +148,8 @@ export function useArtifactSave(options: ArtifactSaveOptions) {
   /** Saves now, or as soon as a running save has ended. */
   async function save({ isAutosave = true } = {}): Promise<void> {
     clearTimeout(nextSave)
+    // Whoever has opened the file in its new place saves it there.
+    if (isGone && drafts.isMoved(draftKey)) return
     if (running) {
       if (await running) await save({ isAutosave })
       return

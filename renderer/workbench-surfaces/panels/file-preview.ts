@@ -3,7 +3,7 @@ import { createLazyPreviewComponent } from '../../artifacts/editors/lazy-preview
 import { createQueryFileAccess } from '../../artifacts/files/query-file-access.ts'
 import { useWorkspaceFilePreview } from '../../artifacts/files/use-workspace-file-preview.ts'
 import { isPreviewableArtifactFile } from '../../artifacts/model/previewable-file.ts'
-import { draftKeyOf, useDraftStore } from '../../artifacts/preview/draft-store.ts'
+import { draftKeyOf, draftKeyOfPath, useDraftStore } from '../../artifacts/preview/draft-store.ts'
 import { artifactSharing } from '../../artifacts/publication/page-sharing.ts'
 import { useAuthStore } from '../../shell/session/auth-store.ts'
 import type { FilePreview } from '../../workspace-files/file-preview.ts'
@@ -28,6 +28,10 @@ export function createWorkbenchFilePreview(): FilePreview {
       })
     },
     openArtifact: openQueryFile,
+    moveText(from, to) {
+      const userId = useAuthStore().user?.id
+      return useDraftStore().move(draftKeyOfPath(userId, from), draftKeyOfPath(userId, to))
+    },
     canShow: isPreviewableArtifactFile,
   }
 }

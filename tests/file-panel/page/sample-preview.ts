@@ -19,6 +19,7 @@ export const samplePreview: FilePreview = {
     const repository = { materialize: unavailable, openInFileManager: unavailable, download: unavailable }
     return { entry: describe(openFileOfEntry(entry)), repository, dispose: () => {} }
   },
+  moveText: async () => {},
   canShow: () => true,
 }
 

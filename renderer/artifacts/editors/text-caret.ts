@@ -1,0 +1,7 @@
+import type { InjectionKey } from 'vue'
+
+/**
+ * Asked by an editor that has just opened: where in the text the user was writing, and goes on at once. Undefined when the
+ * focus is none of its business.
+ */
+export const TEXT_CARET: InjectionKey<() => number | undefined> = Symbol('text-caret')
