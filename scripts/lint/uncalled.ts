@@ -18,6 +18,7 @@ const BEGINNINGS = [
   'platform/office-engine/index.ts',
   'platform/office-engine/build-modules.ts',
   'renderer/artifacts/playback/playback.worker.ts',
+  'renderer/artifacts/preview/merge.worker.ts',
   'renderer/locales/read-when-needed.ts',
   // Stand in for others while something is tested.
   'platform/memory-host/',
