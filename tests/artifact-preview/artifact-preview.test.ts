@@ -81,6 +81,10 @@ test('of two texts the user chooses, and until then both exist', async () => {
   await page.keyboard.type('PS')
   await page.getByRole('button', { name: 'Save my text' }).click()
   await expect.poll(() => onDisk('letter.md')).toMatch(/^# New slate .*, with the neighbours\s*PS/s)
+  // And goes on in the text.
+  await page.locator('.ProseMirror:focus').waitFor()
+  await page.keyboard.type('!')
+  await expect.poll(() => onDisk('letter.md')).toMatch(/PS!\s*$/)
 })
 
 test('a web page without a file lives, and reaches nothing of the application', async () => {

@@ -1,4 +1,4 @@
-import { listChanges, type ListChange } from './list-changes.ts'
+import { joinChanges, listChanges, type ListChange } from './list-changes.ts'
 import { cellsOf, isBlank, isWord, splitWords, type TextUnits } from './text-units.ts'
 
 /** What has changed between the lines of two texts. A line that has only been reworded is a change of its own. */
@@ -8,11 +8,13 @@ export function changedLines(
   units: TextUnits,
   maxEdits?: number,
 ): ListChange<string>[] {
-  return listChanges(lines, after, maxEdits).flatMap(({ from, to, put }) => {
+  const changes = listChanges(lines, after, maxEdits)
+  const apart = units === 'words' ? joinChanges(lines, changes, isBlank) : changes
+  return apart.flatMap(({ from, to, put }) => {
     const count = countReworded(lines.slice(from, to), put, units)
     const reworded = put.slice(0, count).map((line, at) => ({ from: from + at, to: from + at + 1, put: [line] }))
     const rest = { from: from + count, to, put: put.slice(count) }
-    return rest.from === to && rest.put.length === 0 ? reworded : [...reworded, rest]
+    return [...reworded, rest].filter((change) => change.from < change.to || change.put.length > 0)
   })
 }
 

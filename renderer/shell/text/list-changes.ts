@@ -43,6 +43,25 @@ export function listChanges<Part>(
 
 const MAX_EDITS = 2000
 
+/** Makes one of changes between which only such parts stand: there are so many of them that they could be any others. */
+export function joinChanges<Part>(
+  parts: readonly Part[],
+  changes: readonly ListChange<Part>[],
+  isAnywhere: (part: Part) => boolean,
+): ListChange<Part>[] {
+  const joined: ListChange<Part>[] = []
+  for (const change of changes) {
+    const last = joined.at(-1)
+    const between = last && parts.slice(last.to, change.from)
+    if (between?.every(isAnywhere)) {
+      joined.splice(-1, 1, { from: last!.from, to: change.to, put: [...last!.put, ...between, ...change.put] })
+    } else {
+      joined.push(change)
+    }
+  }
+  return joined
+}
+
 /** Two lists of changes to the same list in one. `resolve` says what becomes of parts that both have changed. */
 export function mergeChanges<Part>(
   base: readonly Part[],

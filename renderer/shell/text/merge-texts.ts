@@ -1,5 +1,5 @@
 import { changedLines } from './changed-lines.ts'
-import { listChanges, type ListChange, mergeChanges } from './list-changes.ts'
+import { joinChanges, listChanges, type ListChange, mergeChanges } from './list-changes.ts'
 import { cellsOf, isBlank, isWord, splitLines, splitWords, type TextUnits } from './text-units.ts'
 
 export interface MergedText {
@@ -75,25 +75,15 @@ function cellChanges(before: string[], after: string[]): ListChange<string>[] {
 }
 
 function mergeWords(words: string[], mine: string[], theirs: string[]): string[] | undefined {
-  const [own, others] = [changedWords(words, mine), changedWords(words, theirs)]
+  const [own, others] = [mine, theirs].map((next) =>
+    joinChanges(words, listChanges(words, next), (part) => !isWord(part) && part !== '\n'),
+  ) as [ListChange<string>[], ListChange<string>[]]
   if (isGroundLost(words, own, others) || isGroundLost(words, others, own)) return undefined
   const merged = mergeParts(words, own, others, (old, ours, theirs) =>
     old.length === 0 ? [...theirs, ...ours] : undefined,
   )
   // Two words could have become one.
   return merged && isSame(merged.filter(isWord), splitWords(merged.join('')).filter(isWord)) ? merged : undefined
-}
-
-/** Signs and spaces alone separate no changes: there are so many that they could be any others. */
-function changedWords(words: string[], next: string[]): ListChange<string>[] {
-  const changes: ListChange<string>[] = []
-  for (const change of listChanges(words, next)) {
-    const last = changes.at(-1)
-    const between = last && words.slice(last.to, change.from)
-    if (!between || between.some((part) => isWord(part) || part === '\n')) changes.push(change)
-    else changes.splice(-1, 1, { from: last.from, to: change.to, put: [...last.put, ...between, ...change.put] })
-  }
-  return changes
 }
 
 /** Undefined when both have changed the same, and `resolve` finds no way. */
