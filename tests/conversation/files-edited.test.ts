@@ -86,6 +86,37 @@ it('keeps every word that is written into a file, whatever happens right after i
   expect(await readFile(path.join(folder, garden), 'utf8')).toBe(IMAGE)
 })
 
+it('what is being written goes along when the file gets another name', async () => {
+  const { user } = await chat()
+  const { path: folder } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
+  await writeFile(path.join(folder, 'Attic.txt'), 'Slate')
+  await say(user, 'Good morning')
+  await hears(user, 'Done.')
+  await user.press('Files')
+  await user.press('Project files')
+  await open(user, 'Attic.txt')
+  await shows(user, 'Slate')
+  await user.press('Files')
+  await vi.waitFor(async () => {
+    const menu = `[...document.querySelectorAll('[role=listitem]')].find((row) => row.innerText.startsWith('Attic.txt'))
+      ?.querySelector('button[aria-label="More actions"]')`
+    expect(await user.page.evaluate(`${menu}?.click() ?? Boolean(${menu})`)).toBe(true)
+  })
+  await user.press('Rename')
+  await user.fill('Name', 'Loft.txt')
+  await type(
+    user,
+    ' and lime',
+    `document.querySelector('dialog[open] button[type=submit], [role=dialog] button[type=submit]').click()`,
+  )
+  await vi.waitFor(async () => expect(await readFile(path.join(folder, 'Loft.txt'), 'utf8')).toBe('Slate and lime'))
+  await shows(user, 'Slate and lime')
+  await type(user, ' and clay')
+  await vi.waitFor(async () => {
+    expect(await readFile(path.join(folder, 'Loft.txt'), 'utf8')).toBe('Slate and lime and clay')
+  })
+})
+
 it('files and changes open beside their conversation, and are there again after a reload', async () => {
   const { user, model } = await chat()
   const folder = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
