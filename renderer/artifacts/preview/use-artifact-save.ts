@@ -116,7 +116,7 @@ export function useArtifactSave(options: ArtifactSaveOptions) {
     } while (composition.isComposing())
     const mine = drafts.get(draftKey)?.text ?? read.text
     const shown = merged ?? mine
-    if (isDirty.value) caret = placeAfter(patchesBetween(text.value, shown), caret)
+    if (isDirty.value) caret = placeAfter(patchesBetween(text.value, shown, [caret]), caret)
     form = read
     if (savedText.value !== form.text) savedAt.value = undefined
     savedText.value = form.text

@@ -14,7 +14,12 @@ export function changedLines(
     const count = countReworded(lines.slice(from, to), put, units)
     const reworded = put.slice(0, count).map((line, at) => ({ from: from + at, to: from + at + 1, put: [line] }))
     const rest = { from: from + count, to, put: put.slice(count) }
-    return [...reworded, rest].filter((change) => change.from < change.to || change.put.length > 0)
+    // Where many lines have changed, those between them come along.
+    const isChange = (change: ListChange<string>) =>
+      change.from === change.to
+        ? change.put.length > 0
+        : change.to > change.from + 1 || change.put.length !== 1 || change.put[0] !== lines[change.from]
+    return [...reworded, rest].filter(isChange)
   })
 }
 
