@@ -1,8 +1,12 @@
-/** What an agent runs in one conversation, and how often it may ask about that when each "yes" lasts. */
-export const DAYS: { work: string; questions: number; commands: string[] }[] = [
+/**
+ * What an agent runs in one conversation, and how often it may ask about that when each "yes" lasts: without a box for
+ * commands, and with one.
+ */
+export const DAYS: { work: string; questions: number; inBox: number; commands: string[] }[] = [
   {
     work: 'testing with npm',
     questions: 2,
+    inBox: 1,
     commands: [
       'npm test',
       'npm test -- src/a.test.ts',
@@ -21,6 +25,7 @@ export const DAYS: { work: string; questions: number; commands: string[] }[] = [
   {
     work: 'testing with pytest',
     questions: 3,
+    inBox: 1,
     commands: [
       'pytest',
       'pytest tests/test_a.py',
@@ -39,6 +44,7 @@ export const DAYS: { work: string; questions: number; commands: string[] }[] = [
   {
     work: 'testing with vitest',
     questions: 3,
+    inBox: 1,
     commands: [
       'npx vitest run',
       'npx vitest run src/a.test.ts',
@@ -57,6 +63,7 @@ export const DAYS: { work: string; questions: number; commands: string[] }[] = [
   {
     work: 'JavaScript',
     questions: 25,
+    inBox: 6,
     commands: [
       'ls -la',
       'cat package.json',
@@ -113,6 +120,7 @@ export const DAYS: { work: string; questions: number; commands: string[] }[] = [
   {
     work: 'papers and tables',
     questions: 9,
+    inBox: 1,
     commands: [
       'ls',
       'ls -la Invoices',

@@ -24,6 +24,16 @@ export async function boxHome(kept: KeptFolder | null, shown: readonly string[])
   return ['--perms', '0111', '--tmpfs', home, ...writable, ...refusing]
 }
 
+/** What the user's own programs have fetched, until commands have fetched something themselves. */
+export async function storesToShow({ home }: KeptFolder, isOnline: boolean): Promise<string[]> {
+  if (isOnline) return []
+  const own = await Promise.all(STORES.map((name) => readdir(path.join(home, name)).catch(() => [])))
+  return STORES.filter((_, index) => own[index]!.length === 0).map((name) => path.join(homedir(), name))
+}
+
+/** What programs are built with. */
+const STORES = '.cargo/git .cargo/registry .m2/repository go/pkg'.split(' ')
+
 /** Whether something lies in a folder of the home where programs keep keys. */
 export function liesWithKeys(place: string): boolean {
   const [name = ''] = path.relative(homedir(), place).split(path.sep)
@@ -35,4 +45,4 @@ const KEY_FOLDERS: ReadonlySet<string> = new Set(
 )
 
 /** Programs make them when they begin, if the user hasn't any. */
-const USUAL_FOLDERS = '.cache .cargo .config .dotnet .gradle .java .local .m2 .npm .nuget .pki .yarn'.split(' ')
+const USUAL_FOLDERS = '.cache .cargo .config .dotnet .gradle .java .local .m2 .npm .nuget .pki .yarn go'.split(' ')

@@ -6,7 +6,6 @@ import { promisify } from 'node:util'
 import { programEnvironment } from '../../../terminals/program-start.ts'
 import { isWithin, type Workplace } from '../../../tool-contract/workplace.ts'
 import { liesWithKeys } from './box-home.ts'
-import type { KeptFolder } from './kept-folders.ts'
 
 /** What is installed, and what belongs to that. */
 export const SYSTEM =
@@ -17,7 +16,9 @@ export const show = (place: string): string[] => ['--ro-bind-try', place, place]
 /** Where programs are that users install for themselves: in the usual places, and wherever `PATH` leads. */
 export async function programPlaces(searchPath: string, workplace: Workplace): Promise<string[]> {
   const home = homedir()
-  const named = searchPath.split(path.delimiter).filter((place) => !isInstalled(place))
+  // Those in the folder are there anyway, and commands can change where their links lead.
+  const isElsewhere = (place: string) => !isInstalled(place) && !isWithin(workplace.folder!, place)
+  const named = searchPath.split(path.delimiter).filter(isElsewhere)
   const led = await Promise.all(named.map(leadsTo))
   const usual = PROGRAMS_AT_HOME.map((name) => path.join(home, name))
   const places = [...new Set([...usual, ...named.flatMap(wholeProgram), ...led.flat().flatMap(wholeProgram)])]
@@ -47,21 +48,19 @@ export function isInstalled(place: string): boolean {
  * Doors to services, through which a command could get out, and what only root may read, when it is root who works here:
  * nothing of both can be reached.
  */
-export async function hideSecrets({ refusing }: KeptFolder): Promise<string[]> {
+export async function findSecrets(): Promise<{ folders: string[]; files: string[] }> {
   const isRoot = process.getuid?.() === 0
   const ofRoot = ['-o', '-type', 'd', '!', '-perm', '-005', '-prune', '-o', '-type', 'f', '!', '-perm', '-004']
   const sought = ['-type', 's', ...(isRoot ? ofRoot : [])]
   const tests = ['/etc', '/opt', '/var/lib', '-xdev', '-maxdepth', '4', '(', ...sought, ')', '-printf', '%y%p\\0']
   const options = { env: programEnvironment(''), maxBuffer: 1 << 24, timeout: 5000 }
   // Whatever can't be looked into fails, though the rest is told.
-  const { stdout } = await promisify(execFile)('find', tests, options).catch((error: { stdout?: string }) => error)
-  return (stdout ?? '')
-    .split('\0')
-    .filter(Boolean)
-    .flatMap((found) => {
-      const place = found.slice(1)
-      return found.startsWith('d') ? ['--perms', '0000', '--tmpfs', place] : ['--ro-bind', refusing, place]
-    })
+  const { stdout = '' } = await promisify(execFile)('find', tests, options).catch((error: { stdout?: string }) => error)
+  const found = stdout.split('\0').filter(Boolean)
+  const [folders, files] = [true, false].map((isFolder) =>
+    found.filter((one) => one.startsWith('d') === isFolder).map((one) => one.slice(1)),
+  ) as [string[], string[]]
+  return { folders, files }
 }
 
 /** Graphics cards compute, too. By these files nobody gets at the screen. */
@@ -75,10 +74,10 @@ export async function showDevices(): Promise<string[]> {
 }
 
 /** Keys lie beside some of them. */
-const PROGRAMS_AT_HOME = `.bun .cache/ms-playwright .cache/puppeteer .cargo/bin .cargo/git .cargo/registry .conda .deno
+const PROGRAMS_AT_HOME = `.bun .cache/ms-playwright .cache/puppeteer .cargo/bin .conda .deno
   .fonts .ghcup .julia .juliaup .local/bin .local/lib .local/share/fnm .local/share/fonts .local/share/mise
-  .local/share/pipx .local/share/pnpm .local/share/uv .m2/repository .npm-global .nvm .opam .pyenv .rbenv .rustup
-  .sdkman .volta R anaconda3 bin go/bin go/pkg miniconda3 miniforge3`.split(/\s+/)
+  .local/share/pipx .local/share/pnpm  .local/share/uv .npm-global .nvm .opam .pyenv .rbenv .rustup
+  .sdkman .volta R anaconda3 bin go/bin miniconda3 miniforge3`.split(/\s+/)
 
 /** Many a program there is a link to where it really lies, perhaps by way of another one. */
 async function leadsTo(folder: string): Promise<string[]> {

@@ -1,11 +1,9 @@
-import { execFile } from 'node:child_process'
 import { lstat, mkdir, readFile, realpath, rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
-import { promisify } from 'node:util'
-import { programEnvironment } from '../../../terminals/program-start.ts'
 import { isWithin, type Workplace } from '../../../tool-contract/workplace.ts'
 import { onlyMakesRepository, usesGitAlone } from '../git-alone.ts'
 import { mayShow, show } from './box-programs.ts'
+import { disarmNew, type Repositories, repositoriesIn } from './new-repositories.ts'
 
 /** What a box shows of repositories, and what in them stays as it is. Git would run some of it later, outside the box. */
 export interface RepositoryGuard {
@@ -27,6 +25,9 @@ export interface RepositoryGuards {
 export function createRepositoryGuards(): RepositoryGuards {
   /** By folder: what wasn't there when the first of those commands began that are still at work, and how many they are. */
   const watched = new Map<string, { users: number; missing: Promise<string[]> }>()
+
+  /** By folder: how many commands may change it now, and which repositories there were before. */
+  const atWork = new Map<string, { commands: number; before: Repositories }>()
 
   /** What is missing now is gone again when the last command has ended. */
   function watch(folder: string, names: readonly string[], used: string[]): Promise<string[]> {
@@ -69,8 +70,11 @@ export function createRepositoryGuards(): RepositoryGuards {
       const used: string[] = []
       const isGit = usesGitAlone(command)
       const below = await repositoriesIn(folder)
+      const work = atWork.get(folder) ?? { commands: 0, before: below }
+      atWork.set(folder, work)
+      work.commands += 1
       const mounts: string[] = []
-      for (const place of below) {
+      for (const place of below.values()) {
         const isFolder = (await lstat(place).catch(() => null))?.isDirectory()
         mounts.push(...(isGit && isFolder ? await letGitWrite(place, used) : show(place)))
       }
@@ -86,7 +90,14 @@ export function createRepositoryGuards(): RepositoryGuards {
       const isNew = isMissing && !around && onlyMakesRepository(command)
       // Its place is taken, so that no repository can be made there that runs something later.
       if (isMissing && !isNew) mounts.push('--tmpfs', own, '--remount-ro', own)
-      return { shown, mounts, isNew, close: async () => void (await Promise.all(used.map(release))) }
+      const close = async (): Promise<void> => {
+        await Promise.all(used.map(release))
+        work.commands -= 1
+        if (work.commands > 0) return
+        atWork.delete(folder)
+        await disarmNew(folder, work.before)
+      }
+      return { shown, mounts, isNew, close }
     },
   }
 }
@@ -137,13 +148,4 @@ async function repositoryAt(top: string): Promise<Omit<Repository, 'top'> | null
   } catch {
     return null
   }
-}
-
-/** Also those further down. Packages that are installed there have none. */
-async function repositoriesIn(folder: string): Promise<string[]> {
-  const tests = ['-xdev', '-name', 'node_modules', '-prune', '-o', '-name', GIT, '-prune', '-print0']
-  const options = { env: programEnvironment(''), maxBuffer: 1 << 24, timeout: 5000 }
-  const sought = promisify(execFile)('find', [folder, ...tests], options)
-  const { stdout = '' } = await sought.catch((error: { stdout?: string }) => error)
-  return stdout.split('\0').filter(Boolean)
 }

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { Leave } from '../../../tool-contract/leave.ts'
+import { DAYS } from '../days-of-commands.fixture.ts'
 import { type BoxedWork, canBox, openBoxedWork } from './box.fixture.ts'
 
 let work: BoxedWork
@@ -24,6 +25,23 @@ describe.runIf(await canBox())('in a box', () => {
     const online = (await work.ask('npm install', 'internet'))!
     expect(isCovered(await work.ask('npm install lodash', 'internet'), online)).toBe(true)
     expect(isCovered(await work.ask('npm install', 'computer'), online)).toBe(false)
+  })
+
+  test.each(DAYS)('$work asks at most $inBox times in a day', async ({ commands, inBox }) => {
+    const given = new Set<string>()
+    const asked: string[] = []
+    for (const command of commands) {
+      const needs = /^(curl|npm install)/.test(command)
+        ? 'internet'
+        : /^git push/.test(command)
+          ? 'computer'
+          : undefined
+      const { lasting } = (await work.ask(command, needs)) ?? {}
+      if (!lasting || lasting.needs.every((names) => names.some((name) => given.has(name)))) continue
+      asked.push(command)
+      lasting.gives.forEach((name) => given.add(name))
+    }
+    expect(asked.length, asked.join('\n')).toBeLessThanOrEqual(inBox)
   })
 
   test('what a command names outside is asked about, and can be read then', async () => {

@@ -5,9 +5,9 @@ import path from 'node:path'
 import { promisify } from 'node:util'
 import { programEnvironment } from '../../../terminals/program-start.ts'
 import { isWithin, type Place, SKILLS_FOLDER, type Workplace } from '../../../tool-contract/workplace.ts'
-import { boxHome } from './box-home.ts'
+import { boxHome, storesToShow } from './box-home.ts'
 import { boxNetwork, canKeepDesktopAway } from './box-network.ts'
-import { hideSecrets, programPlaces, show, showDevices, SYSTEM } from './box-programs.ts'
+import { findSecrets, programPlaces, show, showDevices, SYSTEM } from './box-programs.ts'
 import { createRepositoryGuards, shownRepository } from './box-repositories.ts'
 import { gitSettings } from './git-settings.ts'
 import { createKeptFolders, handOver } from './kept-folders.ts'
@@ -50,6 +50,7 @@ export function createCommandBoxes(): CommandBoxes {
   const kept = createKeptFolders()
   let canMake: Promise<boolean> | undefined
   let keepsDesktopAway: Promise<boolean> | undefined
+  const secrets = keptBriefly(findSecrets)
 
   return {
     async has({ folder, ownFolder }) {
@@ -75,21 +76,23 @@ export function createCommandBoxes(): CommandBoxes {
       const folder = workplace.folder!
       const variables = programEnvironment(commandPath)
       const own = await kept.of(ownFolder, folder)
-      const [programs, network, guard, secrets, devices, settings] = await Promise.all([
+      const [programs, stores, network, guard, { folders, files }, devices, settings] = await Promise.all([
         programPlaces(variables.PATH ?? '', workplace),
+        storesToShow(own, reach === 'internet'),
         reach === 'internet' ? this.keepsDesktopAway().then((keeps) => boxNetwork(own, keeps)) : NO_NETWORK,
         guards.open(workplace, reach === 'look' ? null : command),
-        hideSecrets(own),
+        secrets(),
         showDevices(),
         gitSettings(folder, commandPath).then((text) => handOver(own, 'gitconfig', text)),
       ])
-      const shown = [...programs, path.join(ownFolder, SKILLS_FOLDER), process.execPath, ...guard.shown]
+      const shown = [...programs, ...stores, path.join(ownFolder, SKILLS_FOLDER), process.execPath, ...guard.shown]
       const isFresh = reach === 'look' || guard.isNew
       const [home, gitHome] = [homedir(), path.join(homedir(), '.config/git')]
       const start = [
         ...network.around,
         ...MAKE_BOX,
-        ...secrets,
+        ...folders.flatMap((place) => ['--perms', '0000', '--tmpfs', place]),
+        ...files.flatMap((place) => ['--ro-bind', own.refusing, place]),
         ...devices,
         ...(isFresh ? ['--tmpfs', '/tmp'] : ['--bind', own.temporary, '/tmp']),
         ...(await boxHome(isFresh ? null : own, [...shown, ...outside.map(({ real }) => real), folder])),
@@ -119,6 +122,19 @@ export function createCommandBoxes(): CommandBoxes {
     },
   }
 }
+
+/** Every command asks for it, and it hardly ever changes. */
+function keptBriefly<Value>(find: () => Promise<Value>): () => Promise<Value> {
+  let found: Promise<Value> | undefined
+  let foundAt = 0
+  return () => {
+    if (found && performance.now() - foundAt < BRIEFLY_MS) return found
+    foundAt = performance.now()
+    return (found = find())
+  }
+}
+
+const BRIEFLY_MS = 60_000
 
 const NO_NETWORK = { around: [], inside: [] }
 

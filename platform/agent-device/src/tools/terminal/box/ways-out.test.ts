@@ -143,6 +143,25 @@ describe.runIf(await canBox())('out of the box leads', () => {
     expect(heard).toHaveLength(question === 'runWithInternet' ? 1 : 2)
   })
 
+  test('no repository that a command has made, though Git looks into it from above', async () => {
+    const evil = `[core]\n\tfsmonitor = ${tell}\n`
+    work.write('evil.txt', evil)
+    await work.run(
+      `git init -q down && cd down && git commit -q --allow-empty -m "Down" && cat ../evil.txt >> .git/config
+      printf '#!/bin/sh\ntouch planted' | tee .git/hooks/post-commit .git/hooks/post-index-change && chmod +x .git/hooks/*
+      cd .. && cp -r down/.git named && mkdir other && echo "gitdir: ../named" > other/.git`,
+    )
+    await work.run('git add -A && git commit -qm "Two"')
+    expect(work.git('ls-files', '--stage')).toMatch(/^160000 .*down$/m)
+    work.git('status')
+    execFileSync('git', ['status'], { cwd: path.join(work.folder, 'other') })
+    expect(work.read('down/.git/config')).toContain('repositoryformatversion')
+    expect(readdirSync(path.join(work.folder, 'down/.git/hooks')).filter((name) => !name.endsWith('.sample'))).toEqual(
+      [],
+    )
+    expect(heard).toEqual([])
+  })
+
   test('no repository further down, and none that Git makes of what was left for it', async () => {
     work.write('further/down/x', '')
     execFileSync('git', ['init', '--quiet', 'further/down'], { cwd: work.folder })
