@@ -2,7 +2,7 @@ import { Type } from '@sinclair/typebox'
 import type { Leave } from '../../tool-contract/leave.ts'
 import { defineTool, type Tool } from '../../tool-contract/tool.ts'
 import { folderForCommands, leaveToRead, type Workplace } from '../../tool-contract/workplace.ts'
-import { createCommandBoxes } from './box/command-boxes.ts'
+import { type BoxReach, createCommandBoxes } from './box/command-boxes.ts'
 import { lastingForCommand, lastingInBox, lastingWithReading } from './command-leave.ts'
 import { hasHooksInFolder } from './git-commands.ts'
 import { type CommandResult, runCommand } from './run-command.ts'
@@ -111,17 +111,20 @@ const ENDS = {
 }
 
 /** Programs say it in many ways, and languages, when they find nothing. */
-const WHAT_WAS_HIDDEN =
-  '[It had no internet, and of other files only those that the command names. If it failed for that, say what it needs.]'
+function whatWasHidden(reach: BoxReach): string {
+  const found = 'of other files only those that the command names'
+  const hidden = reach === 'internet' ? 'It had no other files' : `It had no internet, and ${found}`
+  return `[${hidden}. If it failed for that, say what it needs.]`
+}
 
-function tell({ stdout, stderr, exit_code, ended, is_boxed }: CommandResult): string {
+function tell({ stdout, stderr, exit_code, ended, reach }: CommandResult): string {
   return (
     [
       stdout.trimEnd(),
       stderr.trim() === '' ? '' : `[stderr]\n${stderr.trimEnd()}`,
       exit_code === 0 ? '' : `[exit code ${exit_code}]`,
       ended ? ENDS[ended] : '',
-      is_boxed && exit_code !== 0 && !ended ? WHAT_WAS_HIDDEN : '',
+      reach && exit_code !== 0 && !ended ? whatWasHidden(reach) : '',
     ]
       .filter((part) => part !== '')
       .join('\n') || 'It has printed nothing.'

@@ -17,12 +17,16 @@ export interface BoxNetwork {
 export async function boxNetwork(kept: KeptFolder, keepsDesktopAway: boolean): Promise<BoxNetwork> {
   const file = await realpath(NAME_SERVERS).catch(() => NAME_SERVERS)
   if (!keepsDesktopAway) return { around: [], inside: ['--share-net', '--ro-bind-try', file, file] }
-  const servers = await readFile(file, 'utf8').catch(() => '')
-  const reachable = servers.replaceAll(/^(nameserver\s+)(127\.\S+|::1)/gm, `$1${OWN_NAME_SERVER}`)
-  const seen = await handOver(kept, 'resolv.conf', reachable)
+  const settings = await readFile(file, 'utf8').catch(() => '')
+  // One of this computer can't be reached by its own address, so another stands for whichever there is.
+  const isForwarded = /^nameserver\s+[\d.]+\s*$/m.test(settings)
+  const others = settings.split('\n').filter((line) => !line.startsWith('nameserver'))
+  const own = isForwarded ? [`nameserver ${OWN_NAME_SERVER}`, ...others].join('\n') : settings
+  const seen = await handOver(kept, 'resolv.conf', own)
   const ports = await listeningPorts()
+  const forward = isForwarded ? ['--dns-forward', OWN_NAME_SERVER] : []
   return {
-    around: [...OWN_NETWORK, '--dns-forward', OWN_NAME_SERVER, '-T', ports.join(',') || 'none', '--'],
+    around: [...OWN_NETWORK, ...forward, '-T', ports.join(',') || 'none', '--'],
     inside: [...userIds(), '--share-net', '--ro-bind-try', seen, file],
   }
 }
@@ -38,10 +42,9 @@ export async function canKeepDesktopAway(): Promise<boolean> {
 }
 
 const NAME_SERVERS = '/etc/resolv.conf'
-/** Stands for the one of this computer, which can't be reached by its own address. */
 const OWN_NAME_SERVER = '169.254.1.53'
 
-const OWN_NETWORK = 'pasta --config-net --quiet --no-map-gw -t none -u none -U none'.split(' ')
+const OWN_NETWORK = 'pasta --config-net --quiet --log-file /dev/null --no-map-gw -t none -u none -U none'.split(' ')
 
 /** Around the box, its user is taken for root. */
 function userIds(): string[] {

@@ -33,7 +33,7 @@ describe.runIf(await canBox())('in a box', () => {
     for (const command of commands) {
       const needs = /^(curl|npm install)/.test(command)
         ? 'internet'
-        : /^git push/.test(command)
+        : command.startsWith('git push')
           ? 'computer'
           : undefined
       const { lasting } = (await work.ask(command, needs)) ?? {}

@@ -21,6 +21,7 @@ export interface CommandBox {
   /** What is written before the command. */
   start: readonly string[]
   environment: Record<string, string | undefined>
+  reach: BoxReach
   /** Must come once the command has ended. */
   close(): Promise<void>
 }
@@ -118,7 +119,7 @@ export function createCommandBoxes(): CommandBoxes {
       const isHarmless = (name: string) =>
         HARMLESS_VARIABLES.test(name) || (reach === 'internet' && /_proxy$/i.test(name))
       const environment = Object.fromEntries(Object.entries(variables).filter(([name]) => isHarmless(name)))
-      return { start, environment, close: guard.close }
+      return { start, environment, reach, close: guard.close }
     },
   }
 }
