@@ -12,7 +12,8 @@ import { afterUse } from '../shell/end-of-use.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 
 const SHARES = 'http://files.test'
-const PLAN = '# Offene Ateliers\n\n| Tag | Stunden |\n|---|---|\n| Samstag | 11 bis 18 |\n\n![Weg](weg.svg)\n'
+const PLAN =
+  '# Offene Ateliers\n\n| Tag | Stunden |\n|---|---|\n| Samstag | 11 bis 18 |\n\n![Weg](weg.svg)\n\n```mermaid\ngraph TD; A-->B\n```\n'
 const WAY = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"><path d="M0 0h30v20z"/></svg>'
 const PAGE = `<!doctype html><title>Ateliers</title><link rel="stylesheet" href="look.css"><h1>Ateliers</h1>
 <img src="weg.svg"><script src="hours.js"></script><a href="Ateliers.md">Plan</a>`
@@ -45,6 +46,9 @@ it('a file that somebody shares opens by its link in a browser that knows nothin
     await user.press('Share')
     await user.sees('Web sharing is off')
     for (const file of beside) await user.sees(file)
+    await vi.waitFor(async () => {
+      expect(await user.page.evaluate(`document.querySelector('.share-dialog').ariaBusy`)).toBeNull()
+    })
     await toggle()
     return vi.waitFor(async () => {
       const address = await user.page.evaluate<string>(`document.querySelector('.share-dialog__link input').value`)
@@ -62,7 +66,11 @@ it('a file that somebody shares opens by its link in a browser that knows nothin
   })
   afterUse(() => browser.close())
   const stranger = await browser.newPage()
-  const widthOfPicture = () => stranger.locator('img').evaluate((picture) => (picture as HTMLImageElement).naturalWidth)
+  const widthOfPicture = () =>
+    stranger
+      .locator('img')
+      .first()
+      .evaluate((picture) => (picture as HTMLImageElement).naturalWidth)
   await stranger.goto(pageLink)
   expect(await stranger.title()).toBe('Ateliers 11 bis 18')
   expect(await stranger.locator('h1').evaluate((title) => getComputedStyle(title).color)).toBe('rgb(1, 2, 3)')
@@ -72,6 +80,7 @@ it('a file that somebody shares opens by its link in a browser that knows nothin
   expect(await stranger.locator('h1').innerText()).toBe('Offene Ateliers')
   expect(await stranger.locator('td').allInnerTexts()).toEqual(['Samstag', '11 bis 18'])
   expect(await widthOfPicture()).toBe(30)
+  expect(await stranger.locator('img[src^="data:image/svg"]').count()).toBe(2)
 
   await toggle()
   await user.sees('Web sharing is off')

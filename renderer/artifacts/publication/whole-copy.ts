@@ -35,7 +35,7 @@ export async function makeWholeCopy(
   const files = openBroughtFiles(workspaceRoot, allowed)
   const written = isPage ? await writePage() : await writeNote()
   const { contents } = files
-  return contents.brought.length === 0 ? { contents } : { contents, bytes: new TextEncoder().encode(written) }
+  return written === text ? { contents } : { contents, bytes: new TextEncoder().encode(written) }
 
   async function writePage(): Promise<string> {
     if (!NAMES_SOMETHING.test(text)) return text
@@ -44,7 +44,8 @@ export async function makeWholeCopy(
       return file !== undefined && 'isFile' in file && file.isFile
     }
     const { writeWholePage } = await import('./whole-page.ts')
-    return writeWholePage(text, { page: place, siteFolder: await siteFolderOf(place, has) }, files)
+    const page = await writeWholePage(text, { page: place, siteFolder: await siteFolderOf(place, has) }, files)
+    return files.contents.brought.length > 0 ? page : text
   }
 
   async function writeNote(): Promise<string> {
