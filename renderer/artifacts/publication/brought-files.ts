@@ -1,4 +1,4 @@
-import { siteMediaType } from '@quillstead/types/site-rules'
+import { mayLieAbove, siteMediaType } from '@quillstead/types/site-rules'
 import { requireCommandResult } from '../../shell/bridge/desktop-bridge.ts'
 import { readLocalFile } from '../../shell/bridge/local-files.ts'
 import type { ArtifactShareContents } from '../model/artifact-repository.ts'
@@ -35,11 +35,14 @@ export function openBroughtFiles(workspaceRoot: string, allowed?: readonly strin
     try {
       const place = `${workspaceRoot}/${path}`
       const file = requireCommandResult(await readLocalFile(place, MAX_BYTES, { workspaceRoot }))
+      const mediaType = siteMediaType(path, file.mimeType)
       if (file.missing || file.truncated || size + file.size > MAX_BYTES) return null
+      // Nothing else shows in a page, or makes one up, however it is named there.
+      if (!mayLieAbove(mediaType)) return null
       size += file.size
       const { textContent: text, base64Content } = file
       const base64 = base64Content ?? new TextEncoder().encode(text).toBase64()
-      return { path, mediaType: siteMediaType(path, file.mimeType), ...(text !== undefined && { text }), base64 }
+      return { path, mediaType, ...(text !== undefined && { text }), base64 }
     } catch {
       // Such as a folder, or a link that leads out of the workspace.
       return null

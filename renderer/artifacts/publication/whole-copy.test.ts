@@ -4,6 +4,7 @@ import { makeWholeCopy } from './whole-copy.ts'
 
 const ROOT = '/home/ann/House'
 const files = new Map<string, string>()
+const TYPES: Record<string, string> = { css: 'text/css', js: 'text/javascript' }
 const read: string[] = []
 
 // The engine has them.
@@ -22,7 +23,7 @@ beforeEach(() => {
     read.push(filePath.slice(ROOT.length + 1))
     if (text === undefined) return { missing: true, size: 0, mimeType: '' }
     const isBinary = filePath.endsWith('.png')
-    const mimeType = isBinary ? 'image/png' : filePath.endsWith('.css') ? 'text/css' : 'text/javascript'
+    const mimeType = isBinary ? 'image/png' : (TYPES[filePath.split('.').at(-1)!] ?? 'text/plain')
     const content = isBinary ? { base64Content: btoa(text) } : { textContent: text }
     return { size: text.length, mimeType, isBinary, ...content }
   })
@@ -42,7 +43,8 @@ test('a page brings what it shows, however it is named, and names what it can’
     'site/rooms/plan.html': `<!DOCTYPE html><meta charset="latin1"><title>Plan</title><link rel="stylesheet" href="../look.css?v=2">
       <script type="module" src="/app.js"></script><img src="../../photos/my%20roof.png#top" srcset="a.png 1x, b.png 2x">
       <p style="background: url('a.png')">A&amp;B</p><a href="kitchen.html#sink">Kitchen</a> <a href="#here">Here</a>
-      <img src="https://web.test/a.png"><img src="../../../../etc/passwd"><img src="gone.png"><img src="${data('image/png', 'x')}">`,
+      <img src="https://web.test/a.png"><img src="../../../../etc/passwd"><img src="gone.png"><img src="/.env"><img src="${data('image/png', 'x')}">`,
+    'site/.env': 'KEY=1',
     'site/look.css': '@import "more.css"; body { background: url(rooms/a.png) }',
     'site/more.css': 'p { color: red }',
     'site/app.js': "import { a } from './lib/a.js'; a()",
@@ -61,7 +63,12 @@ test('a page brings what it shows, however it is named, and names what it can’
     'site/rooms/a.png',
     'site/rooms/b.png',
   ])
-  expect(contents.left.toSorted()).toEqual(['site/etc/passwd', 'site/rooms/gone.png', 'site/rooms/kitchen.html'])
+  expect(contents.left.toSorted()).toEqual([
+    'site/.env',
+    'site/etc/passwd',
+    'site/rooms/gone.png',
+    'site/rooms/kitchen.html',
+  ])
   const page = new DOMParser().parseFromString(text!, 'text/html')
   const a = data('image/png', 'A')
   const addressOf = (selector: string, name = 'src') => page.querySelector(selector)!.getAttribute(name)!
