@@ -32,13 +32,14 @@ test('while the service restarts or the owner’s computer is off, a member writ
   await reads()
   await click(bea, 'Conversations and execution history')
   await bea.fill('Task request', 'Wer bezahlt die Proben?')
-  await click(bea, 'Project files')
-  await bea.press('Edit project files')
+  await bea.page.evaluate(`document.querySelector('textarea').focus()`)
 
   const { pid } = (await ann.call<AgentRuntimeDeviceStatus>('agent_runtime_device_status', {})).process
   process.kill(pid!, 'SIGKILL')
   await ann.quit()
   await bea.sees('computer is away')
+  await vi.waitFor(async () => expect(await textOf(bea)).toBe('Wer bezahlt die Proben?'))
+  await click(bea, FILE)
   await reads()
   await saves()
   await findsAgain()
