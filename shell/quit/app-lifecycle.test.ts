@@ -95,6 +95,17 @@ it('waits for a start that is under way, but neither for ever nor for a hanging 
   expect(releaseResources.mock.calls[0]?.[1]).toMatchObject({ cleanupTimedOut: true, cleanupTimeoutMs: 20_000 })
 })
 
+it('releases nothing before what pages have sent has arrived', async () => {
+  const { promise: arrived, resolve: arrive } = Promise.withResolvers<void>()
+  const { shellProcess, releaseResources } = install({ waitForPages: () => arrived })
+  shellProcess.emit('SIGTERM')
+  await vi.advanceTimersByTimeAsync(100)
+  expect(releaseResources).not.toHaveBeenCalled()
+  arrive()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(releaseResources).toHaveBeenCalledOnce()
+})
+
 it('ends in spite of a failed start, a failed release and a window that cannot be destroyed', async () => {
   const { openMainWindow, shellProcess, exit, windows, lines } = install({
     waitForStartup: () => Promise.reject(new Error('no disk')),

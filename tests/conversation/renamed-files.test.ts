@@ -1,8 +1,9 @@
-import { rm, writeFile } from 'node:fs/promises'
+import { rename as move, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { call } from '@quillstead/test-model-provider/turns'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { expect, it, vi } from 'vitest'
+import { beginInHouse } from '../shared-projects/shared-windows.ts'
 import { widthOf } from './drawn-pictures.ts'
 import { click, hears, openChatForAll, reload, say } from './chat-window.ts'
 
@@ -50,4 +51,22 @@ it('answers go on leading to files that the user has renamed', async () => {
 
   await rm(path.join(workspaceRoot, 'Roof report.md'))
   await user.sees('File deleted')
+})
+
+it('a file on the screen says that its folder was moved, and is there again once that is found', async () => {
+  const { user, model, folder } = await chat()
+  const [house, villa] = ['House', 'Villa'].map((name) => path.join(folder, name)) as [string, string]
+  await beginInHouse(user, house, { 'rooms.txt': 'Kitchen' })
+  model.play([call('write_file', { path: 'report.md', content: '# Report' })], ['See [report](report.md).'])
+  await say(user, 'Write a report')
+  await hears(user, 'See')
+  await user.sees('Document')
+
+  await move(house, villa)
+  await reload(user)
+  await user.sees('The folder no longer exists')
+  const workspaces = await user.call<WorkspaceRecord[]>('quillstead_workspace_list', {})
+  const { id: workspaceId } = workspaces.find(({ path: place }) => place === house)!
+  await user.call('quillstead_workspace_relocate', { workspaceId, path: villa })
+  await user.sees('Document')
 })

@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { call, hold, think, type Turn } from '@quillstead/test-model-provider/turns'
+import { call, hold, send, think, type Turn } from '@quillstead/test-model-provider/turns'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { expect, it, vi } from 'vitest'
 import { beginTask, click, faultsOf, hears, openChatForAll, reload, rowsOf, say, type Window } from './chat-window.ts'
@@ -105,6 +105,37 @@ it('what people unfold stays so while the agent works on, and nothing moves when
   await user.page.evaluate(`document.querySelector('.conversation-timeline__viewport').scrollTo(0, 0)`)
   await unfolded(user, '3 file reading calls', 'View folder')
 })
+
+const part = (piece: object, finish_reason: string | null = null) =>
+  send({ id: 'answer', choices: [{ index: 0, delta: { tool_calls: [{ index: 0, ...piece }] }, finish_reason }] })
+
+/** A note, of which the second half waits until the test has looked. */
+const NOTE: Turn = [
+  'Here it comes.',
+  part({
+    id: 'note',
+    type: 'function',
+    function: { name: 'artifact_note_create', arguments: '{"title": "Colours", "content": "Slate is grey.' },
+  }),
+  hold(),
+  part({ function: { arguments: ' Moss is green."}' } }, 'tool_calls'),
+]
+
+it('whoever opens the card of a note reads along while the agent writes it', async () => {
+  const { user, model } = await chat()
+  model.play(NOTE, ['Done.'])
+  await say(user, 'Write a note')
+  await click(user, 'Colours')
+  await showsNote(user, 'Slate is grey.')
+  model.release()
+  await hears(user, 'Done.')
+  await showsNote(user, 'Slate is grey. Moss is green.')
+})
+
+function showsNote({ page }: Window, text: string): Promise<void> {
+  const panel = `document.querySelector('.workbench-layout__surface')?.innerText`
+  return vi.waitFor(async () => expect(await page.evaluate(panel)).toContain(text))
+}
 
 function showsChanges(user: Window, ...lines: string[]): Promise<void> {
   const changed = ['added', 'removed'].map((kind) => `.diff-surface [data-line-kind=${kind}] > code`).join()

@@ -2,7 +2,13 @@ import { access, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { enginesOf, launchApplication, processesOf, temporaryFolder } from './running-application.ts'
+import {
+  enginesOf,
+  launchApplication,
+  processesOf,
+  type RunningApplication,
+  temporaryFolder,
+} from './running-application.ts'
 
 const INTERACTIVE = 'Quillstead is open.'
 
@@ -26,22 +32,14 @@ it('goes on when nobody reads its log any more', async () => {
   child.stderr?.destroy()
   // What it makes last. Signals are heard long before that.
   await vi.waitFor(() => access(path.join(folder, 'cloud/grants.key')))
-  child.kill('SIGTERM')
-  expect(await ended).toBe(143)
+  await endsOn('SIGTERM', 143, folder, { process: child, ended })
 })
 
-it.each([
-  ['SIGINT', 130],
-  ['SIGTERM', 143],
-  ['SIGHUP', 129],
-] as const)('ends with everything that belongs to it on %s', async (signal, exitCode) => {
+it('ends with everything that belongs to it', async () => {
   const folder = await temporaryFolder()
   const application = launchApplication(folder)
   await application.printed(INTERACTIVE)
-  expect(processesOf(folder)).not.toEqual([])
-  application.process.kill(signal)
-  expect(await application.ended).toBe(exitCode)
-  await vi.waitFor(() => expect(processesOf(folder)).toEqual([]))
+  await endsOn('SIGINT', 130, folder, application)
 })
 
 it('gets another page engine when that dies, and ends with code 1 when the next one dies at once', async () => {
@@ -77,4 +75,17 @@ it('runs once, however often it is launched', async () => {
     // The very first may have come before anybody could note it.
     expect(log.match(/second_launch/g)?.length).toBeGreaterThanOrEqual(2)
   })
+  await endsOn('SIGHUP', 129, folder, first!)
 })
+
+async function endsOn(
+  signal: NodeJS.Signals,
+  exitCode: number,
+  folder: string,
+  { process: child, ended }: Pick<RunningApplication, 'process' | 'ended'>,
+): Promise<void> {
+  expect(processesOf(folder)).not.toEqual([])
+  child.kill(signal)
+  expect(await ended).toBe(exitCode)
+  await vi.waitFor(() => expect(processesOf(folder)).toEqual([]))
+}
