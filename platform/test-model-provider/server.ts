@@ -57,7 +57,8 @@ export async function createTestModelProvider({
   let held = Promise.withResolvers<void>()
 
   async function answer(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { url: path = '', headers } = incoming
+    const { url = '', headers } = incoming
+    const [path] = url.split('?') as [string]
     if (path === PICTURE_PATH) return void response.end(TEST_PICTURE)
     const key = headers['x-api-key'] ?? headers.authorization?.replace(/^Bearer /, '')
     if (typeof wantsKey === 'string' ? key !== wantsKey : Boolean(key) !== wantsKey) {
