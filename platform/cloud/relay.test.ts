@@ -77,6 +77,27 @@ test('a lane that is open ends with the rights that opened it', async () => {
   await guest.relay.open(project.id, 1)
 })
 
+test('whoever was removed from a project can’t come back by the link that they know', async () => {
+  const service = await startRelayService()
+  const [ada, ben] = [await service.person('ada@example.com'), await service.person('ben@example.com')]
+  const home = ada.connect()
+  const project = ada.project()
+  home.relay.serve([project.id])
+  await home.relay.register(project)
+  const rights = { role: 'collaborator', can_edit_files: true, can_start_run: false }
+  const link = { ...rights, target: { kind: 'link' }, expires_in_seconds: 86_400, max_redemptions: 9 }
+  type Created = { invitation: { id: string }; secret: string }
+  const created = await service.ask(ada, 'POST', `/hosted-projects/${project.id}/invitations`, link)
+  const { invitation, secret } = created as Created
+  const accept = () => service.ask(ben, 'POST', `/hosted-projects/invitations/${invitation.id}:accept`, { secret })
+  await accept()
+  await accept()
+  const none = { role: 'viewer', can_read: false, can_edit_files: false, can_start_run: false }
+  const member = `/hosted-projects/${project.id}/members/${ben.id}`
+  await service.ask(ada, 'PATCH', member, { expected_revision: 1, ...none, revoke: true })
+  await expect(accept()).rejects.toThrow()
+})
+
 async function join({ url, credential }: Address): Promise<WebSocket> {
   const socket = new WebSocket(url, { headers: { authorization: `Bearer ${credential}` } })
   await new Promise((resolve) => socket.on('open', resolve))

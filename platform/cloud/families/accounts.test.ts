@@ -61,6 +61,8 @@ it('keeps a login and its refresh token through any number of refreshes, until i
     })
   }
   expect(await me(token.refresh_token)).toMatchObject({ status: 401 })
+  const wrong = { body: { refresh_token: token.access_token } }
+  expect(await service.ask('POST /v1/auth/refresh', wrong)).toMatchObject({ status: 400 })
 
   service.clock.now += HOUR
   expect(await me(token.access_token)).toMatchObject({ status: 401, json: { code: 'signed_out' } })

@@ -98,6 +98,8 @@ test('an artifact is uploaded in parts, taken up where it broke off, and seen by
   const create = () => call('POST /v1/device-artifacts/artifact/publication/sessions', session)
   const { session_id, part_size_bytes, uploaded_parts } = await create()
   expect([part_size_bytes, uploaded_parts]).toEqual([MAX_PART_BYTES, []])
+  const ofAnother = 'POST /v1/device-artifacts/another/publication/sessions'
+  expect(await refusal(ofAnother, session)).toEqual([409, 'upload_damaged'])
 
   const parts = [bytes.subarray(0, MAX_PART_BYTES), bytes.subarray(MAX_PART_BYTES)]
   const route = (number: number) => `PUT /v1/device-artifact-publication-sessions/${session_id}/parts/${number}`
