@@ -130,6 +130,20 @@ test('keeps a message that could not be sent, and sends it again with the model 
   expect(application.execute).toHaveBeenCalledTimes(3)
 })
 
+test('a message on its way can’t become a draft again', async () => {
+  const { session, application } = openSession()
+  const command = aFactory().sendMessage(aTurn())
+  const acknowledged = Promise.withResolvers<ReturnType<typeof ackOf>>()
+  application.execute.mockReturnValueOnce(acknowledged.promise)
+  const sending = session.execute(command)
+  await vi.waitFor(() => expect(application.execute).toHaveBeenCalled())
+  const keep = vi.fn()
+  expect(session.recallPendingOutbound(command.commandId, keep)).toBe(false)
+  expect(keep).not.toHaveBeenCalled()
+  acknowledged.resolve(ackOf(command))
+  await sending
+})
+
 test('brings back what an earlier page could not send', async () => {
   const scene = openSession()
   const { session, application, store } = scene
@@ -252,6 +266,19 @@ test('a start ends an older load that hangs', async () => {
   expect(session.snapshot.loadingOlder).toBe(false)
 })
 
+test('older history that arrives after a new start belongs to the old one', async () => {
+  const { session, application } = openSession()
+  application.load.mockResolvedValueOnce(application.loaded({ hasMore: true, olderCursor: 'first' }))
+  await session.start()
+  const older = Promise.withResolvers<ReturnType<ScriptedApplication['loaded']>>()
+  application.load.mockReturnValueOnce(older.promise)
+  const loading = session.loadOlder()
+  await session.restart()
+  older.resolve(application.loaded({ hasMore: true, olderCursor: 'second' }))
+  await loading
+  expect(session.snapshot.hasOlder).toBe(false)
+})
+
 test('takes a newer conversation from others, and forgets the message that was taken back', async () => {
   const scene = openSession()
   const { session, application, store } = scene
@@ -288,4 +315,17 @@ test('stays closed, whatever was under way', async () => {
   application.hold({})
   await session.start()
   expect(session.snapshot.chatEntries).toMatchObject([{ text: 'Hello', status: 'failed' }])
+})
+
+test('what a closed conversation was waiting for is let go, and nothing is sent from it', async () => {
+  const { session, application } = openSession()
+  const subscribed = Promise.withResolvers<{ close(): void }>()
+  application.subscribe.mockReturnValueOnce(subscribed.promise)
+  const sending = session.execute(aFactory().sendMessage(aTurn()))
+  await vi.waitFor(() => expect(application.subscribe).toHaveBeenCalled())
+  session.close()
+  subscribed.resolve({ close: application.closeSubscription })
+  await expect(sending).rejects.toMatchObject({ code: 'cancelled' })
+  expect(application.closeSubscription).toHaveBeenCalledOnce()
+  expect(application.execute).not.toHaveBeenCalled()
 })
