@@ -5,9 +5,10 @@ import { fittingLines } from '../deck/lay-body.ts'
 import { brokenWordIn, layTable } from '../deck/lay-tables.ts'
 import { widestWord } from '../deck/text-lines.ts'
 import { beginsAtRight, cellsOf, turnCells, turnTable } from '../deck/turned-table.ts'
-import { loosen, SAFE_PART } from './fit-texts.ts'
+import { SAFE_PART } from './fit-texts.ts'
 import { drawn, paragraphsOf, writeText } from './place-text.ts'
 import { areReadFromRight, type Box } from './slide-places.ts'
+import { loosen } from './text-sizes.ts'
 import { WritingError } from './writing-error.ts'
 
 /** The cells of a table, row by row. A cell that covers several stands in the first of them. */
