@@ -33,7 +33,7 @@ interface ShownFile {
   repository: ArtifactRepository
 }
 
-/** What was shown before stays that long while the next file is on its way. */
+/** Another file that was shown before stays that long while the next one is on its way. */
 const FORMER_FILE_MS = 300
 /** Stands for a file that is gone. */
 const REMOVED_FILE: ArtifactRepository = {
@@ -61,6 +61,7 @@ export function useWorkspaceFilePreview(options: WorkspaceFilePreviewOptions) {
   let reload: ReturnType<typeof setTimeout> | undefined
   let reloadDelay: number | undefined
   let former: ReturnType<typeof setTimeout> | undefined
+  let shownPath: string | undefined
 
   /** Begins a new generation. What the user has written last is still saved. */
   function leave(): number {
@@ -74,6 +75,8 @@ export function useWorkspaceFilePreview(options: WorkspaceFilePreviewOptions) {
   function wait() {
     clearTimeout(former)
     const drop = () => show(null, true)
+    // Somebody may be writing in it, however long its next version takes.
+    if (shown.value && shownPath === node.value?.path) return
     if (shown.value) former = setTimeout(drop, FORMER_FILE_MS)
     else drop()
   }
@@ -81,6 +84,7 @@ export function useWorkspaceFilePreview(options: WorkspaceFilePreviewOptions) {
   function show(file: ShownFile | null, isLoading = false) {
     clearTimeout(former)
     shown.value = file
+    shownPath = node.value?.path
     loading.value = isLoading
   }
 

@@ -59,6 +59,19 @@ test('follows a file from version to version, and shows the former one until the
   await expect.poll(read).toBe('two')
 })
 
+test('a file stays open, with whoever is writing in it, however long its next version takes', async () => {
+  const file = new RuntimeFile('one')
+  const { artifact, context, openQueryFile } = follow(file)
+  await expect.poll(() => artifact.value).toBeTruthy()
+  vi.useFakeTimers()
+  openQueryFile.mockReturnValue(new Promise(() => {}))
+  file.versions.push('two')
+  context.invalidate(() => true)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(openQueryFile).toHaveBeenCalledTimes(2)
+  expect(artifact.value?.title).toBe('notes.md')
+})
+
 test('tells the panel when a file is gone, and forgets everything when somebody else signs in', async () => {
   const file = new RuntimeFile('one')
   const { artifact, context, error, onFileRemoved, node } = follow(file)
