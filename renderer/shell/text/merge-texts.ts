@@ -17,10 +17,8 @@ export function mergeTexts(base: string, mine: string, theirs: string, units: Te
   if (mine === base || mine === theirs) return { text: theirs, isDisputed: false }
   if (theirs === base) return { text: mine, isDisputed: false }
   const lines = splitLines(base, units)
-  const [own, others] = [mine, theirs].map((text) => changedLines(lines, splitLines(text, units), units)) as [
-    ListChange<string>[],
-    ListChange<string>[],
-  ]
+  const changesOf = (text: string) => changedLines(lines, splitLines(text, units), units)
+  const [own, others] = [changesOf(mine), changesOf(theirs)]
   let isDisputed = isSkewed(lines, own, others, units) || isSkewed(lines, others, own, units)
   const merged = mergeChanges(lines, own, others, (old, ours, theirs, place) => {
     const isFenced = units === 'words' && lines.slice(0, place).filter((line) => FENCE.test(line)).length % 2 === 1
@@ -47,23 +45,22 @@ function mergeLines(old: Lines, own: Lines, others: Lines, units: TextUnits): Li
     return units === 'lines' && depthOf(own) > depthOf(others) ? [...own, ...others] : [...others, ...own]
   }
   if (units === 'lines') return undefined
-  const [cells, ownCells, otherCells] = [old, own, others].map((rows) =>
-    rows.length === 1 ? cellsOf(rows[0]!, units) : undefined,
-  )
-  const isTable = typeof units === 'object' || cells !== undefined
-  if (isTable && !(cells && ownCells && otherCells)) return undefined
-  const merged = isTable
-    ? mergeCells(cells!, ownCells!, otherCells!)
-    : mergeWords(...([old, own, others].map((lines) => splitWords(lines.join('\n'))) as [string[], string[], string[]]))
-  return merged?.join('').split('\n')
+  const cellsIn = (rows: Lines) => (rows.length === 1 ? cellsOf(rows[0]!, units) : undefined)
+  const [cells, ownCells, otherCells] = [cellsIn(old), cellsIn(own), cellsIn(others)]
+  if (cells && ownCells && otherCells) return mergeCells(cells, ownCells, otherCells)
+  if (cells || typeof units === 'object') return undefined
+  const wordsIn = (lines: Lines) => splitWords(lines.join('\n'))
+  return mergeWords(wordsIn(old), wordsIn(own), wordsIn(others))?.join('').split('\n')
 }
 
 function depthOf(lines: Lines): number {
   return lines.find((line) => line.trim())?.search(/\S/) ?? 0
 }
 
+/** Answers the row. */
 function mergeCells(cells: string[], own: string[], others: string[]): string[] | undefined {
-  return mergeParts(cells, cellChanges(cells, own), cellChanges(cells, others), () => undefined)
+  const merged = mergeParts(cells, cellChanges(cells, own), cellChanges(cells, others), () => undefined)
+  return merged && [merged.join('')]
 }
 
 /** Cells stay in their columns, however many have the same content. */
@@ -75,9 +72,9 @@ function cellChanges(before: string[], after: string[]): ListChange<string>[] {
 }
 
 function mergeWords(words: string[], mine: string[], theirs: string[]): string[] | undefined {
-  const [own, others] = [mine, theirs].map((next) =>
-    joinChanges(words, listChanges(words, next), (part) => !isWord(part) && part !== '\n'),
-  ) as [ListChange<string>[], ListChange<string>[]]
+  const isAnywhere = (part: string) => !isWord(part) && part !== '\n'
+  const changesOf = (next: string[]) => joinChanges(words, listChanges(words, next), isAnywhere)
+  const [own, others] = [changesOf(mine), changesOf(theirs)]
   if (isGroundLost(words, own, others) || isGroundLost(words, others, own)) return undefined
   const merged = mergeParts(words, own, others, (old, ours, theirs) =>
     old.length === 0 ? [...theirs, ...ours] : undefined,
