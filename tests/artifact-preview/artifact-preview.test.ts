@@ -37,6 +37,14 @@ test('what is written is saved a moment later, in the form that the file had', a
   await write('Send it.')
   await expect.poll(() => onDisk('notes.txt')).toBe('Call Nordlund about the slate.\r\nAsk for the colour.\r\nSend it.')
   await expect.poll(() => page.getByRole('status').last().textContent()).toMatch(/Saved \d{1,2}:\d\d/)
+
+  // The text stays when its file goes.
+  await act((sample) => {
+    sample.disk.remove('notes.txt')
+    sample.reload()
+  })
+  await expect.poll(() => page.getByRole('status').last().textContent()).toContain('Not saved')
+  expect(await page.locator('.cm-content').textContent()).toContain('Send it.')
 })
 
 test('the last words reach their file when another one is opened, and looking changes nothing', async () => {
