@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { LEDGER_VERSION } from './agent-device/wire/ledger-version.ts'
@@ -16,10 +16,12 @@ export function isDataNewer(userDataRoot: string): boolean {
 
 /** 0 for what can't be read: a device that still runs holds its ledger, and of damage its owner knows more. */
 function versionOf(file: string): number {
-  if (!existsSync(file)) return 0
+  // Opened by SQLite, an empty one would lose its log.
+  if (!statSync(file, { throwIfNoEntry: false })?.size) return 0
   let database: DatabaseSync | null = null
   try {
-    database = new DatabaseSync(file, { timeout: 0 })
+    // On its end a writer would write back the log, and pass over what is damaged of it.
+    database = new DatabaseSync(file, { readOnly: existsSync(`${file}-wal`), timeout: 0 })
     const row = database.prepare('PRAGMA user_version').get() as { user_version: number }
     return row.user_version
   } catch {

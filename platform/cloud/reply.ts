@@ -1,4 +1,5 @@
 import type { IncomingHttpHeaders } from 'node:http'
+import { isDiskFull } from '@quillstead/desktop-host-storage/damaged-files'
 import type { FastifyError, FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { preferredLanguage, REFUSALS, type Language, type RefusalCode } from './texts.ts'
 
@@ -58,6 +59,7 @@ function sendRefusal(code: RefusalCode, request: Asked, reply: FastifyReply): Fa
 
 function refusalBehind(error: Refusal | FastifyError): RefusalCode {
   if (error instanceof Refusal) return error.code
+  if (isDiskFull(error)) return 'disk_full'
   if (error.statusCode === 413) return 'request_too_large'
   return error.statusCode && error.statusCode < 500 ? 'incomplete_request' : 'fault'
 }

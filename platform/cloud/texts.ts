@@ -15,6 +15,8 @@ export const REFUSALS = {
   request_too_large: refusal(413, 'This request is too large.', '请求内容过大。'),
   not_available_here: refusal(422, "This isn't available on this computer's own service.", '本机服务不提供此功能。'),
   unavailable: refusal(503, 'The service is unavailable at the moment.', '服务暂时不可用。'),
+  // With a status of the 500s pages would take the whole service for lost.
+  disk_full: refusal(422, 'The disk is full.', '磁盘已满。'),
   fault: refusal(500, 'Something has gone wrong in the service.', '服务出现错误。'),
 
   signed_out: refusal(401, 'Please sign in again.', '请重新登录。'),

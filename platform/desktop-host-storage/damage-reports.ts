@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { DamageReport } from '@quillstead/types/damage-reports'
@@ -12,11 +12,11 @@ export function writeDamageReport(report: DamageReport): void {
   replaceFileSync(reportOf(report.keptPath), JSON.stringify(report))
 }
 
-/** Of the files in these folders. */
+/** Of the files in these folders. One without its file is about a recovery that was killed before it had changed anything. */
 export async function readDamageReports(folders: readonly string[]): Promise<DamageReport[]> {
   const files = folders.flatMap((folder) => namesIn(folder).map((name) => path.join(folder, name)))
   const read = files.filter((file) => file.endsWith(SUFFIX)).map((file) => readFile(file, 'utf8').then(parse, () => []))
-  return (await Promise.all(read)).flat()
+  return (await Promise.all(read)).flat().filter(({ keptPath }) => existsSync(keptPath))
 }
 
 export async function forgetDamageReport(keptPath: string): Promise<void> {

@@ -56,8 +56,13 @@ export function replaceFileSync(filePath: string, content: string | Uint8Array, 
     rmSync(temporary, { force: true })
     throw error
   }
+  flushFolder(path.dirname(filePath))
+}
+
+/** The same as `syncDirectory`, at once. */
+export function flushFolder(directory: string): void {
   if (process.platform === 'win32') return
-  const folder = openSync(path.dirname(filePath), 'r')
+  const folder = openSync(directory, 'r')
   try {
     fsyncSync(folder)
   } catch (error) {

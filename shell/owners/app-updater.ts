@@ -184,8 +184,8 @@ const PLACE = { scope: 'process', source: 'updater', event: 'client_update' } as
 
 function describeError(error: unknown): AppUpdateError | null {
   if (error === undefined || error === null) return null
-  const { message, name, stack } = error as Partial<Error>
-  return { message: message || String(error), name: name || 'Error', stack }
+  const { message, name, stack, fullFolder } = error as Partial<AppUpdateError>
+  return { message: message || String(error), name: name || 'Error', stack, ...(fullFolder && { fullFolder }) }
 }
 
 function updateSource(client: UpdateClient | null, feedUrl: string): AppUpdateState['source'] {

@@ -1,4 +1,5 @@
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
+import { inPlainWords } from '@quillstead/desktop-host-storage/damaged-files'
 import type { SqlConnection, SqlParameter } from '@quillstead/desktop-host-storage/sql-state'
 
 /**
@@ -44,7 +45,7 @@ export function createSqlConnection(db: DatabaseSync, onFailure: (error: unknown
       return work()
     } catch (error) {
       onFailure(error)
-      throw error
+      throw inPlainWords(error)
     }
   }
 

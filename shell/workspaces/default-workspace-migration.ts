@@ -12,7 +12,10 @@ export async function migrateDefaultWorkspaceForStartup({
   logger,
   runtimeEnv,
 }: {
-  quillsteadWorkspaceDomain: Pick<QuillsteadWorkspaceDomain, 'migrateDefaultWorkspaceIfNeeded' | 'moveDefaultWorkspace'>
+  quillsteadWorkspaceDomain: Pick<
+    QuillsteadWorkspaceDomain,
+    'migrateDefaultWorkspaceIfNeeded' | 'placeDefaultWorkspace'
+  >
   logger: Pick<Console, 'info'>
   runtimeEnv: {
     workspaceRoot: string
@@ -32,7 +35,7 @@ export async function migrateDefaultWorkspaceForStartup({
   const workspaceMigrationResult = await quillsteadWorkspaceDomain.migrateDefaultWorkspaceIfNeeded({
     legacyWorkspaceRoots: [...legacyRoots],
   })
-  if (runtimeEnv.isWorkspaceRootChosen) await quillsteadWorkspaceDomain.moveDefaultWorkspace(workspaceRoot)
+  await quillsteadWorkspaceDomain.placeDefaultWorkspace(runtimeEnv.isWorkspaceRootChosen ? workspaceRoot : null)
   logger.info('[startup] Quillstead default workspace migration checked', {
     elapsedMs: elapsed(),
     ...workspaceMigrationResult,

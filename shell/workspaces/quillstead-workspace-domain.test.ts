@@ -95,6 +95,38 @@ describe('the catalog', () => {
     await expect(standard).rejects.toMatchObject({ code: 'WORKSPACE_DIRECTORY_REFUSED' })
   })
 
+  test('knows a folder that was moved again after its list is lost', async () => {
+    await writeFiles({ 'notes/a.md': 'a', 'plain/b.md': 'b' })
+    const notes = await start().registerWorkspace({ path: at('notes') })
+    const plain = await start().registerWorkspace({ path: at('plain') })
+    await rename(at('notes'), at('moved'))
+    await start().relocateWorkspace({ workspaceId: notes.id, path: at('moved') })
+
+    await changeDatabase('DELETE FROM workspaces')
+    const domain = start()
+    await domain.listWorkspaces()
+    const ids = ({ id, runtimeScopeId }: typeof notes) => ({ id, runtimeScopeId })
+    expect(ids(await domain.registerWorkspace({ path: at('moved') }))).toEqual(ids(notes))
+    expect(ids(await domain.registerWorkspace({ path: at('plain') }))).toEqual(ids(plain))
+  })
+
+  test('has its default elsewhere for one start, and back where its files are', async () => {
+    const place = async (chosen: string | null) => {
+      const domain = start()
+      await domain.placeDefaultWorkspace(chosen)
+      return (await domain.ensureDefaultWorkspace()).path
+    }
+    await start().ensureDefaultWorkspace()
+    await writeFiles({ 'new/a.md': 'a' })
+    expect(await place(at('once'))).toBe(at('once'))
+    expect(await place(null)).toBe(at('new'))
+
+    // Whoever has brought the files along stays there.
+    await place(at('moved'))
+    await rename(at('new', 'a.md'), at('moved', 'a.md'))
+    expect(await place(null)).toBe(at('moved'))
+  })
+
   test('refuses what can be no workspace', async () => {
     const domain = start()
     await writeFiles({ file: '' })

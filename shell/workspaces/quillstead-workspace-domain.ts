@@ -1,6 +1,7 @@
 /** The catalog of the folders in which the agent may work. */
 import path from 'node:path'
 import type { SqlRow, SqlState } from '@quillstead/desktop-host-storage/sql-state'
+import { createKeptWorkspaceIds } from '@quillstead/native-device-host/workspaces/kept-workspace-ids'
 import {
   type WorkspaceDirectoryEntry,
   createWorkspaceDirectoryCatalog,
@@ -15,6 +16,7 @@ import { nowIso, text } from '../environment/shared-helpers.ts'
 import type { CommandPayload } from '../registry/command-registry.ts'
 import type { HandledEnvelope } from '../registry/command-results.ts'
 import { createQuillsteadStateDbAccess } from '../state/quillstead-state-db.ts'
+import { hasUserContent } from './default-folder-move.ts'
 import { type DefaultWorkspaceMove, moveDefaultWorkspace } from './default-workspace-move.ts'
 import { followMovedUserData } from './moved-user-data.ts'
 import {
@@ -36,8 +38,11 @@ export interface QuillsteadWorkspaceDomain {
   /** By id, else by path, which registers an unknown folder. Otherwise the default workspace. */
   resolveWorkspace(payload: CommandPayload): Promise<WorkspaceRecord>
   migrateDefaultWorkspaceIfNeeded(options?: { legacyWorkspaceRoots?: readonly string[] }): Promise<DefaultWorkspaceMove>
-  /** The user has named this folder for it, and brought its files there. Its conversations come along. */
-  moveDefaultWorkspace(directory: string): Promise<void>
+  /**
+   * Has the default workspace lie in the folder that the user has named for this start, its conversations along with it.
+   * Without one it goes back from there to where it lay before, if files are still there.
+   */
+  placeDefaultWorkspace(chosen: string | null): Promise<void>
   handleCommand(command: string, payload?: CommandPayload): Promise<HandledEnvelope>
 }
 
@@ -56,6 +61,9 @@ export interface WorkspaceDomainOptions {
   legacyUserDataRoots?: readonly string[]
 }
 
+/** Where the default workspace lay before a start that has named another place for it. */
+const LEFT_PLACE_KEY = 'workspace_default_left_place'
+
 export function createQuillsteadWorkspaceDomain({
   defaultWorkspaceDir,
   readLegacyWorkspaceStore = async (fallback) => fallback,
@@ -69,6 +77,13 @@ export function createQuillsteadWorkspaceDomain({
     initialize: (state) => initializeQuillsteadWorkspaceStateDb(state, { nowIso }),
   })
   const userDataRoot = () => path.dirname(path.resolve(stateDbPath()))
+  const keptIds = createKeptWorkspaceIds(
+    () => path.join(userDataRoot(), 'workspace-ids.json'),
+    (directory) => ({
+      id: stablePathId('workspace', directory),
+      runtimeScopeId: stableRuntimeScopeId(directory),
+    }),
+  )
   const catalog = createWorkspaceDirectoryCatalog({
     openStateDb,
     defaultDirectory: defaultWorkspaceDir,
@@ -77,6 +92,7 @@ export function createQuillsteadWorkspaceDomain({
     nowIso,
     decodeRow,
     userDataRoot,
+    keptIds,
   })
   let namespaceMigration: Promise<void> | undefined
 
@@ -99,7 +115,19 @@ export function createQuillsteadWorkspaceDomain({
       const newPath = path.resolve(defaultWorkspaceDir())
       return moveDefaultWorkspace({ state, newPath, legacyWorkspaceRoots, decodeRow, upsertWorkspaceRow })
     },
-    moveDefaultWorkspace: (directory) => catalog.moveDefault(path.resolve(directory), rebaseStoredPaths),
+    async placeDefaultWorkspace(chosen) {
+      const state = await openStateDb()
+      const left = text((await state.get('SELECT value FROM schema_meta WHERE key = ?', [LEFT_PLACE_KEY]))?.value)
+      if (chosen) {
+        await catalog.moveDefault(path.resolve(chosen), async (inner, oldPath, newPath) => {
+          await rebaseStoredPaths(inner, oldPath, newPath)
+          await inner.run('INSERT OR IGNORE INTO schema_meta (key, value) VALUES (?, ?)', [LEFT_PLACE_KEY, oldPath])
+        })
+      } else if (left) {
+        if (await hasUserContent(left)) await catalog.moveDefault(left, rebaseStoredPaths)
+        await state.run('DELETE FROM schema_meta WHERE key = ?', [LEFT_PLACE_KEY])
+      }
+    },
     async handleCommand(command, payload = {}) {
       const answer = ownMember<(payload: CommandPayload) => Promise<unknown>>(
         answers,
@@ -146,6 +174,7 @@ export function createQuillsteadWorkspaceDomain({
     }
     await importLegacyWorkspaceStores(state, { nowIso, readLegacyWorkspaceStore, upsertWorkspaceRow })
     await followMovedUserData(state, { userDataRoot: userDataRoot(), legacyUserDataRoots })
+    await keptIds.keep((await state.all('SELECT * FROM workspaces')).map(decodeRow))
   }
 
   function decodeRow(row: SqlRow): WorkspaceRecord {

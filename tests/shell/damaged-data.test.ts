@@ -103,7 +103,8 @@ test('damage that shows in use is dealt with at once, and only the words on the 
     // The device may end while the conversation is being read.
     const retry = `[...document.querySelectorAll('main button')].find(({ innerText }) => innerText === 'Retry')?.click()`
     await again.page.evaluate(`${retry}; undefined`)
-    expect(await rowsOf(again)).toEqual(['[…]', '[…]'])
+    // What the agent has said also stands in the frames by which it came.
+    expect(await rowsOf(again)).toEqual(['[…]', 'Larch.'])
   })
   await say(again, 'And now?')
   await hears(again, 'Larch.')

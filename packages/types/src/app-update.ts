@@ -20,6 +20,8 @@ export interface AppUpdateError {
   message: string
   name: string
   stack: string | undefined
+  /** On whose disk there is no room for the update. */
+  fullFolder?: string
 }
 
 /** Payload of the event "app-update". */

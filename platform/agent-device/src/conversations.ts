@@ -6,6 +6,7 @@ import { artifactReads } from './artifacts/artifact-reads.ts'
 import { type ArtifactStore, createArtifactStore } from './artifacts/artifact-store.ts'
 import { type AutomationStore, createAutomationStore } from './automations/automation-store.ts'
 import { createOccurrences, type Occurrences } from './automations/occurrences.ts'
+import { pauseTornAutomations } from './automations/torn-automations.ts'
 import { branchCommands } from './commands/branches.ts'
 import { type CommandExecutor, createCommandExecutor, type SharedSpeaker } from './commands/command-executor.ts'
 import { conversationCommands } from './commands/conversation-commands.ts'
@@ -131,6 +132,7 @@ export function openConversations(options: ConversationsOptions): Conversations 
   const routes = createModelRoutes(ledger, { hasKey, connections })
   const admission = createRunAdmission(ledger, routes)
   const runs = createRuns({ ledger, contents, outputs, reader, admission })
+  pauseTornAutomations(ledger)
   runs.endAbandoned()
   const occurrences = createOccurrences(ledger)
   occurrences.recover()

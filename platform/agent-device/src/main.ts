@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import { finished } from 'node:stream/promises'
-import { ROOT_IS_TAKEN, type StartMessage } from '../wire/endpoint.ts'
+import { ROOT_IS_FULL, ROOT_IS_TAKEN, type StartMessage } from '../wire/endpoint.ts'
 
 /**
  * The program that is the agent's device. `serve` is the device itself. The others do something for the application,
@@ -68,7 +68,7 @@ const DEFAULT_LINGER_MS = 10 * 60 * 1000
 const MAX_END_MS = 1200
 
 async function serve(runtimeRoot = '', deviceId = '', build = ''): Promise<void> {
-  const [{ serveDevice }, { isHeldByOthers }] = await Promise.all([
+  const [{ serveDevice }, { isDiskFull, isHeldByOthers }] = await Promise.all([
     import('./serve/serve.ts'),
     import('./storage/storage-errors.ts'),
   ])
@@ -96,8 +96,8 @@ async function serve(runtimeRoot = '', deviceId = '', build = ''): Promise<void>
     }
     tell({ endpoint: device.endpoint })
   } catch (error) {
-    if (!isHeldByOthers(error)) throw error
-    process.exitCode = ROOT_IS_TAKEN
+    if (!isHeldByOthers(error) && !isDiskFull(error)) throw error
+    process.exitCode = isHeldByOthers(error) ? ROOT_IS_TAKEN : ROOT_IS_FULL
   }
 }
 

@@ -21,6 +21,8 @@ export type StartStage = 'opening_persistence' | 'restoring' | 'starting'
 
 /** The exit code of a device whose runtime root belongs to another process. */
 export const ROOT_IS_TAKEN = 75
+/** Of one that has found no room for its start. */
+export const ROOT_IS_FULL = 74
 
 export async function readEndpoint(runtimeRoot: string): Promise<DeviceEndpoint | null> {
   try {

@@ -1,4 +1,5 @@
-import { type DatabasePages, PAGE_BYTES } from './database-pages.ts'
+import type { DatabasePages } from './database-pages.ts'
+import { PAGE_BYTES } from './readable-file.ts'
 
 export type StoredValue = string | number | bigint | Uint8Array | null
 
@@ -6,6 +7,8 @@ export type StoredValue = string | number | bigint | Uint8Array | null
 export type TreeKind = 'table' | 'index'
 
 export interface StoredRow {
+  /** Where it begins. */
+  page: number
   /** 0 in an index. */
   id: number
   values: StoredValue[]
@@ -27,28 +30,29 @@ export function createRowReader(pages: DatabasePages): RowReader {
 
   function* tree(root: number, kind: TreeKind): Generator<StoredRow> {
     const page = seen.has(root) ? null : pages.read(root)
-    seen.add(root)
     const start = root === 1 ? FILE_HEADER_BYTES : 0
     const type = page?.[start]
     if (!page || (type !== LEAF[kind] && type !== BRANCH[kind])) {
       lost += 1
       return
     }
+    // Only now: a wrong way may lead to a page of another tree.
+    seen.add(root)
     const isLeaf = type === LEAF[kind]
     for (const at of cellsOf(page, start, isLeaf)) {
       if (!isLeaf) yield* tree(page.readUInt32BE(at), kind)
-      if (isLeaf || kind === 'index') yield* cell(page, isLeaf ? at : at + 4, kind)
+      if (isLeaf || kind === 'index') yield* cell(root, page, isLeaf ? at : at + 4, kind)
     }
     if (!isLeaf) yield* tree(page.readUInt32BE(start + 8), kind)
   }
 
-  function* cell(page: Buffer, at: number, kind: TreeKind): Generator<StoredRow> {
+  function* cell(number: number, page: Buffer, at: number, kind: TreeKind): Generator<StoredRow> {
     let row: StoredRow
     try {
       const place = { page, at }
       const length = varint(place)
       const id = kind === 'table' ? varint(place) : 0
-      row = { id, values: valuesOf(payload(pages, place, length, kind)) }
+      row = { page: number, id, values: valuesOf(payload(pages, place, length, kind)) }
     } catch (error) {
       if (!(error instanceof RangeError)) throw error
       lost += 1
@@ -63,7 +67,7 @@ export function createRowReader(pages: DatabasePages): RowReader {
       const page = pages.read(number)
       const isLeaf = page?.[0] === LEAF[kind]
       if (!page || (!isLeaf && (kind === 'table' || page[0] !== BRANCH.index))) return
-      for (const at of cellsOf(page, 0, isLeaf)) yield* cell(page, isLeaf ? at : at + 4, kind)
+      for (const at of cellsOf(page, 0, isLeaf)) yield* cell(number, page, isLeaf ? at : at + 4, kind)
     },
     hasSeen: (page) => seen.has(page),
     lost: () => lost,

@@ -6,6 +6,7 @@ import path from 'node:path'
 import type { SqlRow, SqlState } from '@quillstead/desktop-host-storage/sql-state'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { DeviceHostError } from '../errors.ts'
+import type { KeptWorkspaceIds } from './kept-workspace-ids.ts'
 
 export const DEFAULT_WORKSPACE_ID = 'workspace-default'
 
@@ -64,10 +65,11 @@ export interface WorkspaceDirectoryMembers {
   decodeRow(row: SqlRow): WorkspaceRecord
   /** Where the application keeps its own data. It can't be a workspace. */
   userDataRoot?(): string
+  keptIds: KeptWorkspaceIds
 }
 
 export function createWorkspaceDirectoryCatalog(members: WorkspaceDirectoryMembers): WorkspaceDirectoryCatalog {
-  const { openStateDb, defaultDirectory, newWorkspaceId, localId, nowIso, decodeRow, userDataRoot } = members
+  const { openStateDb, defaultDirectory, newWorkspaceId, localId, nowIso, decodeRow, userDataRoot, keptIds } = members
 
   return { ensureDefault, list, registerSelectedDirectory, relocate, moveDefault }
 
@@ -78,7 +80,8 @@ export function createWorkspaceDirectoryCatalog(members: WorkspaceDirectoryMembe
       await restoreFolder(known.path)
       return known
     }
-    const directory = path.resolve(defaultDirectory())
+    const earlier = await keptIds.placeOf(DEFAULT_WORKSPACE_ID)
+    const directory = earlier && existsSync(earlier) ? earlier : path.resolve(defaultDirectory())
     await mkdir(directory, { recursive: true })
     return state.transaction(
       async (inner) =>
@@ -155,7 +158,12 @@ export function createWorkspaceDirectoryCatalog(members: WorkspaceDirectoryMembe
     const moved = { ...known, name, path: directory, updatedAt: nowIso() }
     await upsertWorkspaceDirectory(state, moved)
     await follow(state, known.path, directory)
+    await keepIds(state)
     return moved
+  }
+
+  async function keepIds(state: SqlState): Promise<void> {
+    await keptIds.keep((await state.all('SELECT * FROM workspaces')).map(decodeRow))
   }
 
   async function refuseUnusable(directory: string): Promise<void> {
@@ -170,11 +178,14 @@ export function createWorkspaceDirectoryCatalog(members: WorkspaceDirectoryMembe
     state: SqlState,
     wanted: Pick<WorkspaceRecord, 'id' | 'kind' | 'name' | 'path'>,
   ): Promise<WorkspaceRecord> {
-    const runtimeScopeId = newWorkspaceId(wanted.path)
+    const kept = await keptIds.at(wanted.path)
+    const runtimeScopeId = kept?.runtimeScopeId ?? newWorkspaceId(wanted.path)
+    const id = wanted.kind === 'default' ? wanted.id : (kept?.id ?? wanted.id)
     const now = nowIso()
-    const ids = await idsOfItsOwn(state, { id: wanted.id, runtimeScopeId })
+    const ids = await idsOfItsOwn(state, { id, runtimeScopeId })
     const record: WorkspaceRecord = { ...wanted, ...ids, createdAt: now, updatedAt: now }
     await upsertWorkspaceDirectory(state, record)
+    await keepIds(state)
     return record
   }
 

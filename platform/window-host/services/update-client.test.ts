@@ -96,6 +96,16 @@ describe.skipIf(process.platform === 'win32')('with a packaged application', () 
     expect(await readdir(root)).not.toContain('app.update')
   })
 
+  test('an update without room names the folder on whose disk it is missing, and leaves nothing there', async () => {
+    await publish('1.10.0')
+    const { client } = createClient({
+      run: () => processes.run('/bin/sh', ['-c', 'echo "tar: a: Cannot write: No space left on device" >&2; exit 2']),
+    })
+    await client.check()
+    await expect(client.download()).rejects.toMatchObject({ code: 'UPDATE_WITHOUT_ROOM', fullFolder: root })
+    expect(await readdir(root)).not.toContain('app.update')
+  })
+
   test('a version that fails before its first window gives way to the old one', async () => {
     await publish('2.0.0')
     const start = `cat "${root}"/app/*.txt >> "${root}/starts"; [ -e "${root}/app/old.txt" ]`

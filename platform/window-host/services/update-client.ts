@@ -1,10 +1,11 @@
 import { accessSync, constants } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { isDiskFull } from '@quillstead/desktop-host-storage/damaged-files'
 import gt from 'semver/functions/gt.js'
 import type { UpdateClient } from '../../../shell/host/desktop-host.ts'
 import { doAfterTheEnd } from './after-the-end.ts'
-import type { RunProgram } from './child-processes.ts'
+import { ProgramError, type RunProgram } from './child-processes.ts'
 import { createNotices } from './notices.ts'
 import { damagedFeed, readLatestRelease, UpdateError, type UpdateInfo, type UpdatePackage } from './update-feed.ts'
 import { downloadPackage, type DownloadProgress } from './update-package.ts'
@@ -66,10 +67,14 @@ export function createUpdateClient(dependencies: UpdateClientDependencies): Inst
     await mkdir(contentFolder, { recursive: true })
     try {
       await downloadPackage(fetch, update.package, packageFile, (progress) => notices.raise('progress', progress))
-      await run('tar', ['-xzf', packageFile, '-C', contentFolder, '--strip-components=1'])
+      // What it says is read below.
+      const env = { ...process.env, LC_ALL: 'C' }
+      await run('tar', ['-xzf', packageFile, '-C', contentFolder, '--strip-components=1'], { env })
     } catch (error) {
       await rm(stagingFolder, { recursive: true, force: true })
-      throw error
+      if (!isWithoutRoom(error)) throw error
+      const fullFolder = dirname(applicationFolder)
+      throw new UpdateError('UPDATE_WITHOUT_ROOM', 'The disk is full', { cause: error, fullFolder })
     }
     staged = update
     notices.raise('downloaded', update.info)
@@ -103,6 +108,11 @@ export function createUpdateClient(dependencies: UpdateClientDependencies): Inst
     },
     confirmVersion: () => (confirmed ??= rm(stagingFolder, { recursive: true, force: true })),
   }
+}
+
+function isWithoutRoom(error: unknown): boolean {
+  const said = error instanceof ProgramError ? error.stderr : ''
+  return isDiskFull(error) || /No space left on device|Disk quota exceeded/.test(said)
 }
 
 /** Whether this user could put another folder in the application's place. */

@@ -63,10 +63,13 @@ export async function fetchSafely(fetch: typeof globalThis.fetch, url: URL): Pro
 export class UpdateError extends Error {
   override name = 'UpdateError'
   readonly code: string
+  /** On whose disk there is no room. */
+  readonly fullFolder: string | undefined
 
-  constructor(code: string, message: string) {
-    super(message)
+  constructor(code: string, message: string, { cause, fullFolder }: { cause?: unknown; fullFolder?: string } = {}) {
+    super(message, { cause })
     this.code = code
+    this.fullFolder = fullFolder
   }
 }
 

@@ -1,4 +1,4 @@
-import type { DamagedData, DamageReport } from '@quillstead/types/damage-reports'
+import type { DamageReport } from '@quillstead/types/damage-reports'
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { afterEach, expect, test } from 'vitest'
 import { installDesktopBridge } from '../bridge/desktop-bridge.fixture.ts'
@@ -7,26 +7,37 @@ import RecoveryNotices from './RecoveryNotices.vue'
 
 enableAutoUnmount(afterEach)
 
-const damaged = (of: DamagedData): DamageReport => ({ of, extent: 'some', keptPath: `/data/${of}.damaged` })
+const facts = () => [...document.querySelectorAll('.recovery-notice dl > *')].map(({ textContent }) => textContent)
 
-test('no notice of damage says that something is still there which another one misses', async () => {
+test('a notice of damage tells what was seen to be missing, and of nothing else that it is still there', async () => {
   await setInterfaceLocale('en-US')
-  let reports = [damaged('models')]
+  const settings: DamageReport = { of: 'settings', extent: 'some', keptPath: '/a/state.db', parts: ['settings'] }
+  let reports = [settings]
   const { emit } = installDesktopBridge(({ command }) => (command === 'damage_report_list' ? reports : null))
   mount(RecoveryNotices)
-  const shown = () => document.querySelector('.recovery-notice')!
   await flushPromises()
-  expect(shown().textContent).toContain('Still hereAll conversations')
+  expect(facts()).toEqual(['Missing', 'Some of your settings', 'Damaged file', 'state.db'])
 
   // The device finds its part later.
-  reports = [...reports, damaged('conversations')]
+  const ledger: DamageReport = { of: 'conversations', extent: 'some', keptPath: '/a/ledger.db' }
+  reports = [settings, { ...ledger, conversations: ['Tea'], parts: ['skills', 'goals'] }]
   emit('damage-reported', null)
   await flushPromises()
-  expect(shown().textContent).toContain('Your model connections were damaged')
-  expect(shown().textContent).not.toContain('Still here')
-
-  shown().querySelector<HTMLElement>('[data-autofocus]')!.click()
-  await flushPromises()
-  expect(shown().textContent).toContain('Some conversations were damaged')
-  expect(shown().textContent).not.toContain('Still here')
+  await goOn()
+  const missing = ['Missing', 'Messages in “Tea”', 'Some of your skills and goals']
+  expect(facts()).toEqual([...missing, 'Still here', 'All other conversations', 'Damaged file', 'ledger.db'])
 })
+
+test('after the loss of all conversations nothing says that some are still there', async () => {
+  await setInterfaceLocale('en-US')
+  const report: DamageReport = { of: 'conversations', extent: 'all', keptPath: '/a/ledger.db' }
+  installDesktopBridge(({ command }) => (command === 'damage_report_list' ? [report] : null))
+  mount(RecoveryNotices)
+  await flushPromises()
+  expect(facts()).toEqual(['Missing', 'All conversations', 'Damaged file', 'ledger.db'])
+})
+
+async function goOn(): Promise<void> {
+  document.querySelector<HTMLElement>('.recovery-notice [data-autofocus]')!.click()
+  await flushPromises()
+}

@@ -1,13 +1,11 @@
 import type { DamageReport } from '@quillstead/types/damage-reports'
-import { computed, type ComputedRef, onScopeDispose, ref, type Ref } from 'vue'
+import { computed, type ComputedRef, onScopeDispose, ref } from 'vue'
 import { askDesktop, isDesktopClient, listenDesktopEvent } from '../bridge/desktop-bridge.ts'
 import { getLogger } from '../diagnostics/logger.ts'
 
 export interface DamageReports {
   /** One after the other. */
   current: ComputedRef<DamageReport | undefined>
-  /** Whether there has been more than one since the page began: what one has spared, another may have lost. */
-  areSeveral: Readonly<Ref<boolean>>
   reveal(report: DamageReport): Promise<void>
   /** The user has seen it. Other windows forget it, too. */
   settle(report: DamageReport): Promise<void>
@@ -16,15 +14,11 @@ export interface DamageReports {
 /** What a disk has damaged. The device finds its part only when it starts, which is after the page. */
 export function useDamageReports(): DamageReports {
   const reports = ref<DamageReport[]>([])
-  const known = new Set<string>()
-  const areSeveral = ref(false)
   let stop = () => {}
   let isOver = false
 
   async function read() {
     reports.value = await askDesktop('damage_report_list')
-    for (const { keptPath } of reports.value) known.add(keptPath)
-    areSeveral.value = known.size > 1
   }
 
   async function follow() {
@@ -42,7 +36,6 @@ export function useDamageReports(): DamageReports {
 
   return {
     current: computed(() => reports.value[0]),
-    areSeveral,
     reveal: ({ keptPath }) => askDesktop('damage_report_reveal', { keptPath }),
     async settle({ keptPath }) {
       reports.value = reports.value.filter((report) => report.keptPath !== keptPath)

@@ -82,18 +82,23 @@ test('every event is reported, but a service in trouble is left alone for ten mi
 test('the user is asked once, and hears when the download is done', async () => {
   await setInterfaceLocale('en-US')
   installApi(() => reply({}))
-  const { calls } = installDesktopBridge(() => ({ event: 'failed', state: idle }))
+  let error: object | undefined
+  const { calls } = installDesktopBridge(() => ({ event: 'failed', state: idle, error }))
   const prompt = mount(DesktopUpdatePrompt)
   expect(prompt.find('section').exists()).toBe(false)
   await happen('available')
   const [, later, download] = prompt.findAll('button')
   await download?.trigger('click')
   await vi.waitFor(() => expect(prompt.text()).toContain('has not finished downloading'))
+  error = { fullFolder: '/opt' }
+  await download?.trigger('click')
+  await vi.waitFor(() => expect(prompt.text()).toContain('too little room on the disk of /opt'))
   await later?.trigger('click')
   expect(prompt.find('section').exists()).toBe(false)
 
   await happen('downloaded', { state: { ...idle, downloaded: true, downloadedInfo: idle.latestInfo } })
   expect(prompt.text()).toContain('Your update is ready')
   await prompt.findAll('button')[2]?.trigger('click')
-  expect(calls.map(({ command }) => command)).toEqual(['app_update_download', 'app_update_install'])
+  const commands = ['app_update_download', 'app_update_download', 'app_update_install']
+  expect(calls.map(({ command }) => command)).toEqual(commands)
 })

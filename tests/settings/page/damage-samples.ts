@@ -11,7 +11,16 @@ const FILES: Record<DamagedData, string> = {
 /** For example "conversations", or "settings-all" where nothing could be read any more. */
 export function damageReport(sample: string): DamageReport {
   const [of, extent = 'some'] = sample.split('-') as [DamagedData, DamageReport['extent']?]
-  const conversations = ['Paint colours for the hallway', 'Birthday list']
+  const some: Record<DamagedData, Partial<DamageReport>> = {
+    conversations: {
+      conversations: ['Paint colours for the hallway', 'Birthday list'],
+      parts: ['skills', 'automations'],
+    },
+    settings: { parts: ['workspaces', 'settings'] },
+    models: {},
+    keys: { parts: ['providerKeys'] },
+    account: { parts: ['accountData'] },
+  }
   const keptPath = `/home/mara/${FILES[of]}.damaged-2026-03-10T08-12-40-118Z`
-  return { of, extent, keptPath, ...(of === 'conversations' && extent === 'some' && { conversations }) }
+  return { of, extent, keptPath, ...(extent === 'some' && some[of]) }
 }

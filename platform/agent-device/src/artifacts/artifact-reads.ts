@@ -22,7 +22,7 @@ const MAX_PAGE = 200
 /** What pages get to know of artifacts besides what files tell. */
 export function artifactReads(ledger: Ledger, contents: ContentStore, artifacts: ArtifactStore): DeviceHandlers {
   function versionOf(version: ArtifactVersionRow): MessageInitShape<typeof ArtifactVersionSchema> {
-    const contentRef = contents.byId(version.content)
+    const contentRef = contents.named(version.content)
     return {
       artifactVersionId: { value: version.id },
       artifactId: { value: version.artifact },
@@ -82,7 +82,7 @@ export function artifactReads(ledger: Ledger, contents: ContentStore, artifacts:
 
 /** What the content of a version names. */
 export function dependenciesOf(contents: ContentStore, { dependencies }: ArtifactVersionRow): ContentRef[] {
-  return (JSON.parse(dependencies) as string[]).map((id) => contents.byId(id))
+  return (JSON.parse(dependencies) as string[]).map((id) => contents.named(id))
 }
 
 /** As conversations show it: in the answer that has changed it last. */
@@ -98,7 +98,7 @@ export function projectedArtifact(
     lifecycle: ArtifactLifecycle.PUBLISHED,
     currentVersion: BigInt(current.version),
     title,
-    currentContentRef: contents.byId(current.content),
+    currentContentRef: contents.named(current.content),
     currentDependencyRefs: dependenciesOf(contents, current),
     updatedAt: timestampFromMs(current.committed_at),
   }

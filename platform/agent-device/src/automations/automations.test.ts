@@ -5,6 +5,7 @@ import { DeviceDirectModelRouteSchema } from '@quillstead/agent-protocol/runtime
 import { InteractionKind } from '@quillstead/agent-protocol/tool_records'
 import { refuse } from '@quillstead/test-model-provider/turns'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { LOST_WORDS } from '../content/content-store.ts'
 import { openTestDevice, requestTool, startConversation, type TestDevice, userOf } from '../conversations.fixture.ts'
 import { openTestAgent, routeTo } from '../loop/agent-loop.fixture.ts'
 import { automationDefinition, automationsOf, type Schedule } from './automations.fixture.ts'
@@ -194,6 +195,25 @@ test('a next run that lies ahead is worked out anew at each start', async () => 
   const restarted = device.afterKill()
   expect((await automationsOf(restarted).get(goalId)).nextRunAtUnixMs).toBe(BigInt(MONDAY + HOUR))
   restarted.close()
+})
+
+test.each<[string, (definition: Buffer) => Buffer, string]>([
+  ['can’t be read', (definition) => definition.fill(0xee), LOST_WORDS],
+  ['has a torn rule', (definition) => definition.fill('?', definition.indexOf('0 8 *')), LOST_WORDS],
+  [
+    'is due by no rule',
+    (definition) => definition.fill('x', definition.indexOf('8 *'), definition.indexOf('8 *') + 1),
+    'Daily',
+  ],
+])('an automation that %s rests, and all others go on', async (_, tear, name) => {
+  const [torn, whole] = [await automations.add(), await automations.add()]
+  const row = device.store.first<{ definition: Uint8Array }>('SELECT definition FROM automation WHERE id = ?', torn)!
+  device.store.run('UPDATE automation SET definition = ? WHERE id = ?', tear(Buffer.from(row.definition)), torn)
+  const restarted = device.afterKill()
+  const goals = await automationsOf(restarted).list()
+  restarted.close()
+  expect(goals.find(({ goalId }) => goalId === torn)).toMatchObject({ name, status: AutomationGoalStatus.PAUSED })
+  expect(goals.find(({ goalId }) => goalId === whole)).toMatchObject({ status: AutomationGoalStatus.ACTIVE })
 })
 
 test('refusals say why', async () => {

@@ -80,7 +80,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
 
   function messageOf(run: RunRow): RunSheet['message'] {
     if (run.objective !== null) {
-      const content = contents.byId(run.objective)
+      const content = contents.named(run.objective)
       return {
         seq: run.first_seq,
         messageId: run.message,
@@ -123,7 +123,7 @@ export function createRunJournal(dependencies: RunJournalDependencies): RunJourn
   /** What has begun the run, or the one that it works for. */
   function originContentOf(run: RunRow): ContentRef {
     const root = rootOf(store, run)
-    return root.objective === null ? reader.userMessage(root).message.contentRef! : contents.byId(root.objective)
+    return root.objective === null ? reader.userMessage(root).message.contentRef! : contents.named(root.objective)
   }
 
   function sheetOf(run: RunRow): RunSheet {

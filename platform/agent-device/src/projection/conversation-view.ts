@@ -50,7 +50,7 @@ export function conversationView(
       parentBranchId: { value: branch.parent },
       forkFromRecordId: { value: branch.fork_record },
       forkFromSequence: BigInt(branch.fork_seq),
-      branchSummaryRef: branch.summary === null ? undefined : contents.byId(branch.summary),
+      branchSummaryRef: branch.summary === null ? undefined : contents.named(branch.summary),
       origin: ContextBranchOrigin.FORK,
       createdBy: { value: branch.created_by },
       createdSequence: BigInt(branch.created_seq),

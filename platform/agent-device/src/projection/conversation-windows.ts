@@ -79,6 +79,8 @@ export function createWindowReader(dependencies: WindowReaderDependencies): Wind
 
   function partOf(run: RunRow, place: TextPlace | undefined): RunPart {
     const history = reader.history(run)
+    // Each run begins with these two. Where an index is damaged, SQLite finds fewer records without a word.
+    store.present(history.activity.activityId && history.run.runId)
     const rows = outputs.ofRun(run.id)
     const isOpen = isOpenRun(history.run.status)
     const messages = [

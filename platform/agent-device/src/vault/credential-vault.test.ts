@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { CredentialMetadata } from './credential-metadata.ts'
 import { connectedModels } from './connected-models.ts'
 import { type CredentialVault, openCredentialVault } from './credential-vault.ts'
+import { createServerSecrets } from './server-secrets.ts'
 import { testVaultRules } from './vault-rules.fixture.ts'
 
 let folder = ''
@@ -97,6 +98,17 @@ test.each([
   expect(vault.resolve({ credentialRef, purpose: 'validation' }).value).toBe('again')
   const kept = readdirSync(folder).filter((each) => each.startsWith(`${name}.damaged-`) && each.endsWith('Z'))
   expect(kept.map((each) => readFileSync(path.join(folder, each), 'utf8'))).toEqual(content === null ? [] : [content])
+})
+
+test('whoever has the vault open goes on with the one that another process has put in its place', () => {
+  const secrets = createServerSecrets(folder)
+  secrets.put('a', 'first')
+  vault.close()
+  writeFileSync(path.join(folder, 'vault.db'), 'torn'.repeat(1000))
+  vault = openCredentialVault(folder)
+  secrets.put('b', 'second')
+  secrets.close()
+  expect(createServerSecrets(folder).get('b')).toBe('second')
 })
 
 test('an import happens once, and never over a later change', () => {

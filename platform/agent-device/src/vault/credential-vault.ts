@@ -54,6 +54,8 @@ export interface CredentialVault {
   /** Takes the place of the list that was told before. */
   keepConnections(list: ConnectionList): void
   connections(): ConnectionList | null
+  /** See `VaultDatabase`. */
+  isReplaced(): boolean
   close(): void
 }
 
@@ -77,7 +79,7 @@ const VERDICTS: Readonly<Record<string, readonly [before: string, after: string]
 const MAX_BUNDLE_BYTES = 128 * 1024
 
 export function openCredentialVault(stateFolder: string, now: () => number = Date.now): CredentialVault {
-  const { key, store, close } = openVaultDatabase(stateFolder, now)
+  const { key, store, isReplaced, close } = openVaultDatabase(stateFolder, now)
   const { run, transaction } = store
   const find = (ref: string) => store.first<CredentialRow>('SELECT * FROM credential WHERE ref = ?', ref)
 
@@ -293,6 +295,7 @@ export function openCredentialVault(stateFolder: string, now: () => number = Dat
       return kept ? (JSON.parse(kept.list) as ConnectionList) : null
     },
 
+    isReplaced,
     close,
   }
 }

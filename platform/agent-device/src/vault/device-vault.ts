@@ -1,6 +1,7 @@
 import type { DeviceLog, ModelCredentials } from '../surroundings.ts'
 import { connectedModels } from './connected-models.ts'
-import { type CredentialVault, openCredentialVault } from './credential-vault.ts'
+import { openCredentialVault } from './credential-vault.ts'
+import { vaultOnDemand } from './vault-database.ts'
 
 /** The vault as the device itself uses it. The application asks it in a process of its own. */
 export interface DeviceVault extends ModelCredentials {
@@ -9,10 +10,8 @@ export interface DeviceVault extends ModelCredentials {
   close(): void
 }
 
-/** Opened when it is needed, so a broken vault keeps nobody from reading conversations. */
 export function createDeviceVault(stateFolder: string, log: DeviceLog): DeviceVault {
-  let vault: CredentialVault | null = null
-  const opened = () => (vault ??= openCredentialVault(stateFolder))
+  const { opened, close } = vaultOnDemand(() => openCredentialVault(stateFolder))
 
   return {
     fingerprint() {
@@ -46,6 +45,6 @@ export function createDeviceVault(stateFolder: string, log: DeviceLog): DeviceVa
     async reportResult(leaseId, outcome, errorCode) {
       opened().reportResult({ leaseId, outcome, errorCode })
     },
-    close: () => vault?.close(),
+    close,
   }
 }

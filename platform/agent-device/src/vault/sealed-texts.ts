@@ -1,4 +1,4 @@
-import { openVaultDatabase, type VaultDatabase } from './vault-database.ts'
+import { openVaultDatabase, vaultOnDemand } from './vault-database.ts'
 
 /** Secrets of one kind, by what they belong to. */
 export interface SealedTexts {
@@ -18,10 +18,8 @@ export interface SecretKind {
   prefix: string
 }
 
-/** Opened when it is needed, so a broken vault keeps nobody from reading conversations. */
 export function createSealedTexts(stateFolder: string, { table, column, prefix }: SecretKind): SealedTexts {
-  let vault: VaultDatabase | null = null
-  const opened = () => (vault ??= openVaultDatabase(stateFolder, Date.now))
+  const { opened, close } = vaultOnDemand(() => openVaultDatabase(stateFolder, Date.now))
 
   return {
     put(owner, text) {
@@ -42,6 +40,6 @@ export function createSealedTexts(stateFolder: string, { table, column, prefix }
       const others = `DELETE FROM ${table} WHERE ${column} NOT IN (SELECT value FROM json_each(?))`
       opened().store.run(others, JSON.stringify(owners))
     },
-    close: () => vault?.close(),
+    close,
   }
 }

@@ -1,9 +1,11 @@
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { isDeepStrictEqual } from 'node:util'
+import { inPlainWords } from '@quillstead/desktop-host-storage/damaged-files'
 import type { ConnectionList, VaultRequest } from '../../wire/vault-messages.ts'
 import type { CredentialMetadata } from './credential-metadata.ts'
 import { type CredentialVault, openCredentialVault, type ResolveRequest } from './credential-vault.ts'
+import { vaultOnDemand, type VaultOnDemand } from './vault-database.ts'
 
 /** What the application may ask of the vault, by the action of its command. The other fields are the arguments. */
 const ACTIONS: ReadonlyMap<unknown, (vault: CredentialVault, command: never) => unknown> = new Map([
@@ -54,7 +56,8 @@ interface AtGeneration extends Named {
 
 /** Answers a request a line until the input ends. Keys come and go by these two streams alone. */
 export async function serveVault(stateFolder: string, input: Readable, output: Writable): Promise<void> {
-  const vault = openCredentialVault(stateFolder)
+  // Whoever asks hears why it doesn't open, such as for want of room.
+  const vault = vaultOnDemand(() => openCredentialVault(stateFolder))
   try {
     for await (const line of createInterface({ input })) {
       const { id, command } = JSON.parse(line) as VaultRequest
@@ -65,13 +68,13 @@ export async function serveVault(stateFolder: string, input: Readable, output: W
   }
 }
 
-async function answer(vault: CredentialVault, command: VaultRequest['command']) {
+async function answer(vault: VaultOnDemand<CredentialVault>, command: VaultRequest['command']) {
   try {
     const act = ACTIONS.get(command.action)
     if (!act) return { error: { code: 'MODEL_CREDENTIAL_ACTION_UNKNOWN', message: 'unknown vault action' } }
-    return { value: await act(vault, command as never) }
+    return { value: await act(vault.opened(), command as never) }
   } catch (error) {
-    const { code, message } = error as { code?: string; message: string }
+    const { code, message } = inPlainWords(error) as { code?: string; message: string }
     return { error: { code: code ?? 'MODEL_CREDENTIAL_VAULT_FAILED', message } }
   }
 }

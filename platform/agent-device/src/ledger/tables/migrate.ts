@@ -14,7 +14,8 @@ import { TOOL_SERVER_TABLES } from './tool-servers.ts'
 /** Brings a ledger of any earlier version to this one, or only so far. */
 export function migrate(database: DatabaseSync, wanted: number = LEDGER_VERSION): void {
   const { user_version: version } = database.prepare('PRAGMA user_version').get() as { user_version: number }
-  if (version > LEDGER_VERSION) throw new Error(`The ledger has version ${version}, which is newer than this device`)
+  const newest = Math.max(version, wanted)
+  if (newest > LEDGER_VERSION) throw new Error(`The ledger has version ${newest}, which is newer than this device`)
   if (version >= wanted) return
   // Together: each commit waits for the disk, and a new ledger needs them all.
   const missing = MIGRATIONS.slice(version, wanted).join(';')
@@ -45,4 +46,6 @@ const MIGRATIONS = [
   `CREATE INDEX archived_by_change ON conversation (changed_at DESC, id) WHERE archived_at IS NOT NULL;
    CREATE INDEX archived_by_activity ON conversation (active_at DESC, id) WHERE archived_at IS NOT NULL`,
   'ALTER TABLE model_window ADD COLUMN longest_bytes INTEGER NOT NULL DEFAULT 0',
+  // From here on each device begins with an empty log: see `OWN_LOGS_SINCE`.
+  '',
 ] as const satisfies { length: typeof LEDGER_VERSION }
