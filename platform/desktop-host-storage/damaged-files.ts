@@ -59,12 +59,12 @@ export function setAside(file: string, kept: string): void {
 const DAY_MS = 24 * 60 * 60 * 1000
 
 /**
- * Has the next one who opens the database look for the damage that a statement has met. Not when somebody has looked within
- * a day: then another look would find no more. Answers whether it will be looked for.
+ * Has the next one who opens the database look for the damage that a statement has met. Answers whether that helps: not when
+ * somebody has looked within a day, or has had no room to do so.
  */
 export function suspectDamage(file: string): boolean {
   const checked = statSync(checkOf(file), { throwIfNoEntry: false })
-  if (checked && Math.abs(Date.now() - checked.mtimeMs) < DAY_MS) return false
+  if (isSuspected(file) || (checked && Math.abs(Date.now() - checked.mtimeMs) < DAY_MS)) return false
   try {
     writeFileSync(suspicionOf(file), '')
     return true

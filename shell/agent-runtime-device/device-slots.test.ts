@@ -56,7 +56,7 @@ test('devices are found again when the settings are lost, and those of deleted a
   const ofB = await slots.select(B)
   await slots.adopted({ ...B, deviceId: ofB.deviceId })
   await slots.released({ ...B, deviceId: ofB.deviceId, reason: 'retired' })
-  const record = state.get(RECORD)
+  const record = state.get(RECORD) as { devices: { deviceId: string }[] }
 
   state.clear()
   expect(await restart().select(A)).toEqual(ofA)
@@ -69,6 +69,13 @@ test('devices are found again when the settings are lost, and those of deleted a
   expect(await restart().active()).toEqual(ofB)
   state.clear()
   expect(await restart().select(A)).toEqual(ofA)
+
+  // Without a copy an earlier release has added a device, or somebody has put old settings back.
+  const device = { deviceId: uuid(9), layout: 'device', owner: null, state: 'available', rejected: [] }
+  state.set(RECORD, { ...record, active: uuid(9), devices: [...record.devices, device] })
+  expect((await restart().active()).deviceId).toBe(uuid(9))
+  state.set(RECORD, { ...record, devices: record.devices.slice(0, 1), active: record.devices[0]?.deviceId })
+  expect((await restart().active()).deviceId).toBe(uuid(9))
 })
 
 test('the device of earlier releases keeps its id and its folder', async () => {

@@ -32,7 +32,7 @@ export function openPages(file: string, ownLogsSince = Infinity): DatabasePages 
   const isDamaged = behind.length > 0 && firstPages().some((page) => versionOf(page) >= ownLogsSince)
   const inLog = lastStates(isDamaged ? [...before, ...behind] : before)
   return {
-    count: Math.max(inFile, ...inLog.keys()),
+    count: inLog.keys().reduce((most, number) => Math.max(most, number), inFile),
     read: (number) => inLog.get(number) ?? fromFile(number),
     hasHiddenLog: isDamaged || (inLog.size > 0 && inFile === 0),
     close: () => stored?.close(),

@@ -49,9 +49,9 @@ function recoverAndOpen<Opened>(opening: RecoveredOpening<Opened>): Opened {
     try {
       recover()
     } catch (error) {
-      // As long as it opens, the damage costs only those who meet it.
+      // As long as it opens, the damage costs only those who meet it. With more room the next start tries again.
       onFailure(error)
-      settleSuspicion(file)
+      if (!isDiskFailure(error)) settleSuspicion(file)
     }
   }
   if (!isEmptied(file, neighbour)) {

@@ -30,9 +30,10 @@ export function planReplacement(file: string, plan: Replacement): void {
 export function finishReplacement(file: string): void {
   finishEarlierOne(file)
   if (!existsSync(planOf(file))) return
-  const { keptPath, state, report } = JSON.parse(readFileSync(planOf(file), 'utf8')) as Replacement
+  const plan = readPlan(file)
   const copy = copyNameOf(file)
-  if (existsSync(copy) && isStill(file, state, keptPath)) {
+  if (plan && existsSync(copy) && isStill(file, plan)) {
+    const { keptPath, report } = plan
     if (report) writeDamageReport({ ...report, keptPath })
     // A new database with an old log would be damaged at once.
     for (const part of ['-shm', '-wal']) setAside(file + part, keptPath + part)
@@ -61,8 +62,18 @@ export function stateOf(file: string): Replacement['state'] {
 
 const PARTS = ['', '-wal']
 
+/** Nothing when it is damaged itself. Then whoever opens the database meets its damage again. */
+function readPlan(file: string): Replacement | null {
+  try {
+    return JSON.parse(readFileSync(planOf(file), 'utf8')) as Replacement
+  } catch (error) {
+    if (error instanceof SyntaxError) return null
+    throw error
+  }
+}
+
 /** Parts may be kept already. */
-function isStill(file: string, state: Replacement['state'], keptPath: string): boolean {
+function isStill(file: string, { state, keptPath }: Replacement): boolean {
   const now = stateOf(file)
   return PARTS.every((part) => now[part] === state[part] || (now[part] === null && existsSync(keptPath + part)))
 }
