@@ -161,6 +161,8 @@ export const DEVICE_ORDER = [
   ['ledger/'],
   ['artifacts/', 'automations/', 'goals/'],
   ['files/', 'learning/', 'projection/'],
+  // It checks what it has put right as pages would.
+  ['ledger/recovery/'],
   ['documents/', 'skills/', 'mcp/'],
   ['presentations/', 'commands/'],
   ['tools/'],

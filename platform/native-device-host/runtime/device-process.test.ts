@@ -2,7 +2,7 @@ import { copyFile, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { DEVICE_PROGRAM } from '@quillstead/agent-device/src/device-program.fixture'
-import { readEndpoint } from '@quillstead/agent-device/wire/endpoint'
+import { readEndpoint, ROOT_IS_FULL } from '@quillstead/agent-device/wire/endpoint'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { buildOf, type DeviceProcess, type DeviceProcessOptions, reachDeviceProcess } from './device-process.ts'
 let folder = ''
@@ -86,5 +86,7 @@ test('a program that fails says so, and leaves its words in the log', async () =
     retryable: true,
   })
   expect(await readFile(path.join(folder, 'state/logs/background-host.log'), 'utf8')).toContain('no such module')
+  await writeFile(broken, `process.exitCode = ${ROOT_IS_FULL}`)
+  await expect(reach({ binaryPath: broken })).rejects.toThrow('The disk is full')
   await expect(reach({ binaryPath: '/nowhere' })).rejects.toMatchObject({ code: 'DEVICE_PROGRAM_MISSING' })
 })

@@ -82,15 +82,15 @@ test('every event is reported, but a service in trouble is left alone for ten mi
 test('the user is asked once, and hears when the download is done', async () => {
   await setInterfaceLocale('en-US')
   installApi(() => reply({}))
-  let error: object | undefined
-  const { calls } = installDesktopBridge(() => ({ event: 'failed', state: idle, error }))
+  const failure: { error?: object } = {}
+  const { calls } = installDesktopBridge(() => ({ event: 'failed', state: idle, ...failure }))
   const prompt = mount(DesktopUpdatePrompt)
   expect(prompt.find('section').exists()).toBe(false)
   await happen('available')
   const [, later, download] = prompt.findAll('button')
   await download?.trigger('click')
   await vi.waitFor(() => expect(prompt.text()).toContain('has not finished downloading'))
-  error = { fullFolder: '/opt' }
+  failure.error = { fullFolder: '/opt' }
   await download?.trigger('click')
   await vi.waitFor(() => expect(prompt.text()).toContain('too little room on the disk of /opt'))
   await later?.trigger('click')
