@@ -12,7 +12,7 @@ afterEach(() => app?.unmount())
 
 const textOf = (textContent: string) => ({ textContent, isBinary: false }) as ArtifactReadResult
 
-function openFile(read: () => Promise<ArtifactReadResult>, initialRead?: ArtifactReadResult) {
+function openFile(read: () => Promise<ArtifactReadResult>, initialRead?: ArtifactReadResult, isWriting = () => false) {
   let reading!: ReturnType<typeof useArtifactLoad>
   app = createApp({
     setup() {
@@ -27,7 +27,7 @@ function openFile(read: () => Promise<ArtifactReadResult>, initialRead?: Artifac
         isNews: async () => true,
         onRead: async () => {},
         onFailed: () => {},
-        isWriting: () => false,
+        isWriting,
       })
       return () => null
     },
@@ -50,6 +50,24 @@ test('without a connection the file stays, and is read again when that is back',
   networkStatusMonitor.retry()
   await vi.waitFor(() => expect(reading.result.value?.textContent).toBe('newer'))
   expect([reading.isOffline.value, reading.failure.value]).toEqual([false, ''])
+})
+
+test('whoever is writing when the folder is moved stays in the text, and reads why it isn’t saved', async () => {
+  let isWriting = true
+  let answer: () => Promise<ArtifactReadResult> = async () => textOf('old')
+  const reading = openFile(
+    () => answer(),
+    undefined,
+    () => isWriting,
+  )
+  await reading.load()
+  answer = () => Promise.reject(new Error("ENOENT: no such file or directory, realpath '/home/ann/House'"))
+  await reading.load()
+  const { result, isMissing, failure } = reading
+  expect([result.value?.textContent, isMissing.value, failure.value]).toEqual(['old', true, '文件夹已不存在。'])
+  isWriting = false
+  await reading.load()
+  expect(result.value).toBeNull()
 })
 
 test('only the latest read counts', async () => {

@@ -76,7 +76,8 @@ export function useArtifactLoad(options: ArtifactLoadOptions) {
     getLogger('QuillsteadArtifactPreview').warn('artifact preview load failed', details)
     isOffline.value = ['network', 'timeout'].includes(normalizeUiError(error).kind)
     isMissing.value = isFolderGone(error)
-    if (!isOffline.value) result.value = null
+    const staysInText = isMissing.value && options.isWriting()
+    if (!isOffline.value && !staysInText) result.value = null
     failure.value = isOffline.value
       ? translate('desktop.shared.artifacts.offline', {}, '文件暂时无法更新，连接恢复后会自动重试。')
       : describeError(error, translate('desktop.shared.artifacts.preview.readFailed'))
