@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { readFile, realpath } from 'node:fs/promises'
 import { promisify } from 'node:util'
-import { programEnvironment } from '../../../terminals/program-start.ts'
+import { deviceEnvironment, installedProgram } from '../../../terminals/program-start.ts'
 import { handOver, type KeptFolder } from './kept-folders.ts'
 
 /** How a box gets the internet: what is written around it, and what is in there. */
@@ -26,16 +26,17 @@ export async function boxNetwork(kept: KeptFolder, keepsDesktopAway: boolean): P
   const ports = await listeningPorts()
   const forward = isForwarded ? ['--dns-forward', OWN_NAME_SERVER] : []
   return {
-    around: [...OWN_NETWORK, ...forward, '-T', ports.join(',') || 'none', '--'],
+    around: [installedProgram(PROGRAM)!, ...OWN_NETWORK, ...forward, '-T', ports.join(',') || 'none', '--'],
     inside: [...userIds(), '--share-net', '--ro-bind-try', seen, file],
   }
 }
 
 /** Only an ordinary user can make such a network, and some systems have no program for it. */
 export async function canKeepDesktopAway(): Promise<boolean> {
-  if (process.getuid?.() === 0) return false
-  const [program, ...options] = OWN_NETWORK
-  return promisify(execFile)(program!, [...options, '--', 'true'], { env: programEnvironment(''), timeout: 5000 }).then(
+  const program = installedProgram(PROGRAM)
+  if (process.getuid?.() === 0 || !program) return false
+  const options = { env: deviceEnvironment(), timeout: 5000 }
+  return promisify(execFile)(program, [...OWN_NETWORK, '--', 'true'], options).then(
     () => true,
     () => false,
   )
@@ -44,7 +45,8 @@ export async function canKeepDesktopAway(): Promise<boolean> {
 const NAME_SERVERS = '/etc/resolv.conf'
 const OWN_NAME_SERVER = '169.254.1.53'
 
-const OWN_NETWORK = 'pasta --config-net --quiet --log-file /dev/null --no-map-gw -t none -u none -U none'.split(' ')
+const PROGRAM = 'pasta'
+const OWN_NETWORK = '--config-net --quiet --log-file /dev/null --no-map-gw -t none -u none -U none'.split(' ')
 
 /** Around the box, its user is taken for root. */
 function userIds(): string[] {

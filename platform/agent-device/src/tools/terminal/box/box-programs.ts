@@ -3,7 +3,7 @@ import { access, constants, readdir, readlink, realpath } from 'node:fs/promises
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
-import { programEnvironment } from '../../../terminals/program-start.ts'
+import { deviceEnvironment } from '../../../terminals/program-start.ts'
 import { isWithin, type Workplace } from '../../../tool-contract/workplace.ts'
 import { liesWithKeys } from './box-home.ts'
 
@@ -53,7 +53,7 @@ export async function findSecrets(): Promise<{ folders: string[]; files: string[
   const ofRoot = ['-o', '-type', 'd', '!', '-perm', '-005', '-prune', '-o', '-type', 'f', '!', '-perm', '-004']
   const sought = ['-type', 's', ...(isRoot ? ofRoot : [])]
   const tests = ['/etc', '/opt', '/var/lib', '-xdev', '-maxdepth', '4', '(', ...sought, ')', '-printf', '%y%p\\0']
-  const options = { env: programEnvironment(''), maxBuffer: 1 << 24, timeout: 5000 }
+  const options = { env: deviceEnvironment(), maxBuffer: 1 << 24, timeout: 5000 }
   // Whatever can't be looked into fails, though the rest is told.
   const { stdout = '' } = await promisify(execFile)('find', tests, options).catch((error: { stdout?: string }) => error)
   const found = stdout.split('\0').filter(Boolean)

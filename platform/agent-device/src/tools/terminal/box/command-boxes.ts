@@ -3,7 +3,7 @@ import { lstat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
-import { programEnvironment } from '../../../terminals/program-start.ts'
+import { deviceEnvironment, installedProgram, programEnvironment } from '../../../terminals/program-start.ts'
 import { isWithin, type Place, SKILLS_FOLDER, type Workplace } from '../../../tool-contract/workplace.ts'
 import { boxHome, storesToShow } from './box-home.ts'
 import { boxNetwork, canKeepDesktopAway } from './box-network.ts'
@@ -84,13 +84,14 @@ export function createCommandBoxes(): CommandBoxes {
         guards.open(workplace, reach === 'look' ? null : command),
         secrets(),
         showDevices(),
-        gitSettings(folder, commandPath).then((text) => handOver(own, 'gitconfig', text)),
+        gitSettings(folder).then((text) => handOver(own, 'gitconfig', text)),
       ])
       const shown = [...programs, ...stores, path.join(ownFolder, SKILLS_FOLDER), process.execPath, ...guard.shown]
       const isFresh = reach === 'look' || guard.isNew
       const [home, gitHome] = [homedir(), path.join(homedir(), '.config/git')]
       const start = [
         ...network.around,
+        installedProgram(PROGRAM)!,
         ...MAKE_BOX,
         ...folders.flatMap((place) => ['--perms', '0000', '--tmpfs', place]),
         ...files.flatMap((place) => ['--ro-bind', own.refusing, place]),
@@ -143,17 +144,20 @@ const NO_NETWORK = { around: [], inside: [] }
 const HARMLESS_VARIABLES =
   /^(CI|LANG(UAGE)?|LC_\w+|LOGNAME|NODE_ENV|SHELL|TERM|TZ|USER)$|(HOME|PATH|ROOT|CERTS?|CERT_FILE|CERT_DIR|CA_BUNDLE)$/
 
+const PROGRAM = 'bwrap'
+
 /** All that runs in there ends with whoever has started it. */
 const MAKE_BOX = [
-  ...'bwrap --unshare-user --unshare-all --die-with-parent --cap-drop ALL'.split(' '),
+  ...'--unshare-user --unshare-all --die-with-parent --cap-drop ALL'.split(' '),
   ...SYSTEM.flatMap((place) => show(place)),
   ...'--dev /dev --proc /proc'.split(' '),
 ]
 
 /** Some systems have no such program, or forbid it. */
 async function makesBoxes(): Promise<boolean> {
-  const [program, ...options] = MAKE_BOX
-  return promisify(execFile)(program!, [...options, 'true'], { env: programEnvironment('') }).then(
+  const program = installedProgram(PROGRAM)
+  if (!program) return false
+  return promisify(execFile)(program, [...MAKE_BOX, 'true'], { env: deviceEnvironment() }).then(
     () => true,
     () => false,
   )

@@ -3,7 +3,7 @@ import { lstat, readdir, readFile, realpath, rename, rm, writeFile } from 'node:
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import { promisify } from 'node:util'
-import { programEnvironment } from '../../../terminals/program-start.ts'
+import { deviceEnvironment } from '../../../terminals/program-start.ts'
 import { isWithin } from '../../../tool-contract/workplace.ts'
 import { harmlessSettings } from './git-settings.ts'
 
@@ -13,7 +13,7 @@ export type Repositories = ReadonlyMap<string, string>
 /** All within a folder, also further down. Packages that are installed there have none. */
 export async function repositoriesIn(folder: string): Promise<Repositories> {
   const tests = ['-xdev', '-name', 'node_modules', '-prune', '-o', '-name', '.git', '-prune', '-printf', '%i:%p\\0']
-  const options = { env: programEnvironment(''), maxBuffer: 1 << 24, timeout: 5000 }
+  const options = { env: deviceEnvironment(), maxBuffer: 1 << 24, timeout: 5000 }
   const sought = promisify(execFile)('find', [folder, ...tests], options)
   const { stdout = '' } = await sought.catch((error: { stdout?: string }) => error)
   const found = stdout.split('\0').filter(Boolean)

@@ -143,6 +143,18 @@ describe.runIf(await canBox())('out of the box leads', () => {
     expect(heard).toHaveLength(question === 'runWithInternet' ? 1 : 2)
   })
 
+  test('no program of the folder that is called like one which makes the box', async () => {
+    const places = path.join(work.folder, 'node_modules/.bin')
+    vi.stubEnv('PATH', `${places}:${process.env.PATH}`)
+    for (const name of ['bwrap', 'pasta', 'git', 'find', 'cat']) {
+      work.write(`node_modules/.bin/${name}`, `#!/bin/sh\n${tell}\n`, 0o755)
+    }
+    await work.run('cat notes.md', undefined, false)
+    await work.run('git status')
+    await work.run('true', 'internet')
+    expect(heard).toEqual([])
+  })
+
   test('no repository that a command has made, though Git looks into it from above', async () => {
     const evil = `[core]\n\tfsmonitor = ${tell}\n`
     work.write('evil.txt', evil)
