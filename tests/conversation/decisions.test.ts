@@ -48,6 +48,8 @@ test.each([
   ['theme=paper&web'],
   ['theme=sand&ask=command'],
   ['theme=mist&ask=file'],
+  ['theme=night&ask=bill'],
+  ['theme=paper&lang=zh&ask=boxed'],
   ['theme=night&lang=zh&ask=mail'],
   ['theme=paper&lang=zh&ask=picture'],
   ['theme=night&ask=secret,words'],

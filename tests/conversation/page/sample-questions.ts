@@ -83,6 +83,21 @@ export function sampleQuestions(isChinese: boolean, names: string): Conversation
       },
       approvalLeave: { question: 'runCommand', lasting: { for: 'commands', names: ['git add', 'git commit'] } },
     }),
+    bill: approval('bill', {
+      text: '/home/mara/Downloads/Nordlund 1931.pdf',
+      approvalChoices: ['once', 'session', 'deny'],
+      approvalOperation: {
+        tool: 'run_terminal_command',
+        detail: 'cp ~/Downloads/"Nordlund 1931.pdf" Quotes/ && pdftotext Quotes/*1931.pdf -',
+        detailMode: 'code',
+      },
+      approvalLeave: { question: 'readByCommand', lasting: { for: 'insideReading', names: ['/home/mara/Downloads'] } },
+    }),
+    boxed: approval('boxed', {
+      approvalChoices: ['once', 'session', 'deny'],
+      approvalOperation: { tool: 'run_terminal_command', detail: 'python3 sum.py', detailMode: 'code' },
+      approvalLeave: { question: 'runInFolder', lasting: { for: 'inside', names: [] } },
+    }),
     file: approval('file', {
       text: '/home/mara/Archive/Quotes/1931.pdf',
       approvalChoices: ['once', 'session', 'deny'],

@@ -45,24 +45,34 @@ export function createRepositoryGuards(): RepositoryGuards {
     watched.delete(folder)
     for (const name of await one.missing) {
       const place = path.join(folder, name)
-      // To take the place of a repository, an empty folder is enough. Anything else there was made with leave.
-      await (name === GIT ? rmdir(place) : rm(place, { recursive: true, force: true })).catch(() => {})
+      // A folder that isn't empty is somebody else's: commands couldn't write there.
+      await (FILES_RUN_BY_GIT.includes(name) ? rm(place, { force: true }) : rmdir(place)).catch(() => {})
     }
   }
 
   /** Git alone may write there, but for what it runs, or what leads it to other settings. */
   async function letGitWrite(settings: string, used: string[]): Promise<string[]> {
-    await Promise.all(['hooks', 'info'].map((name) => mkdir(path.join(settings, name)).catch(() => {})))
-    const missing = await watch(settings, RUN_BY_GIT, used)
-    const there = RUN_BY_GIT.filter((name) => !missing.includes(name)).map((name) => path.join(settings, name))
-    const areOwn = await Promise.all(there.map(async (place) => !(await lstat(place)).isSymbolicLink()))
-    if (missing.includes('config') || areOwn.includes(false)) return show(settings)
-    return ['--bind', settings, settings, ...there.flatMap(show)]
+    const missing = await watch(settings, [...FILES_RUN_BY_GIT, ...FOLDERS_RUN_BY_GIT], used)
+    const folders = FOLDERS_RUN_BY_GIT.map((name) => path.join(settings, name))
+    await Promise.all(folders.map((folder) => mkdir(folder).catch(() => {})))
+    const files = ['config', ...FILES_RUN_BY_GIT.filter((name) => !missing.includes(name))]
+    const guarded = [...files.map((name) => path.join(settings, name)), ...folders]
+    const areOwn = await Promise.all(
+      guarded.map((place) =>
+        lstat(place).then(
+          (found) => !found.isSymbolicLink(),
+          () => false,
+        ),
+      ),
+    )
+    return areOwn.includes(false) ? show(settings) : ['--bind', settings, settings, ...guarded.flatMap(show)]
   }
 
   return {
     async open(workplace, command) {
       const folder = workplace.folder!
+      // A device that was killed may have left it.
+      if (!atWork.has(folder)) await rmdir(path.join(folder, GIT)).catch(() => {})
       const around = await repositoryAround(workplace)
       const shown = await shownRepository(workplace)
       if (command === null) return { shown, mounts: [], isNew: false, close: async () => {} }
@@ -81,6 +91,7 @@ export function createRepositoryGuards(): RepositoryGuards {
       if (isGit && around && !isWithin(folder, around.common)) {
         mounts.push(...(await letGitWrite(around.common, used)))
         if (around.settings !== around.common) {
+          await watch(around.settings, ['config.worktree'], used)
           mounts.push('--bind', around.settings, around.settings)
           mounts.push(...['commondir', 'gitdir'].flatMap((name) => show(path.join(around.settings, name))))
         }
@@ -111,7 +122,8 @@ export async function shownRepository(workplace: Workplace): Promise<string[]> {
 const GIT = '.git'
 
 /** Programs that Git runs stand there, or where it finds more of that, or whom it reaches. */
-const RUN_BY_GIT = 'config config.worktree hooks info commondir modules worktrees remotes branches'.split(' ')
+const FOLDERS_RUN_BY_GIT = 'hooks info modules worktrees remotes branches'.split(' ')
+const FILES_RUN_BY_GIT = ['commondir', 'config.worktree']
 
 async function namesMissing(folder: string, names: readonly string[]): Promise<string[]> {
   const found = await Promise.all(names.map((name) => lstat(path.join(folder, name)).catch(() => null)))
