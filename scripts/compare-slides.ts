@@ -26,8 +26,8 @@ import { drawSamplePictures } from './templates/sample-visuals.ts'
 const PROGRAM = path.join(import.meta.dirname, '../platform/agent-device/src/main.ts')
 const TEMPLATES = path.join(import.meta.dirname, '../resources/presentations')
 const run = promisify(execFile)
-/** Some that firms might have: with pictures, with colours behind the texts, and with little room. */
-const FOREIGN = ['Blueprint_Plans', 'Metropolis', 'Portfolio']
+/** Some that firms might have: with pictures, with a coloured ground, and with little room. */
+const FOREIGN = ['Forestbird', 'Metropolis', 'Portfolio']
 /** Of the sheets. */
 const [WIDTH, HEIGHT, GAP, COLUMNS] = [480, 270, 8, 4]
 

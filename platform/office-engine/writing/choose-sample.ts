@@ -94,25 +94,31 @@ function wasteOf(page: Page, sample: Sample, samples: readonly Sample[], fits: S
   }
   const isAlone = texts.every(({ place }) => place === places.title)
   const others = [...texts.map(({ place }) => place), ...ornamentsOn(shapes, places)]
-  const hasRoom = ({ kind, place }: (typeof visuals)[number]): boolean => {
+  const troubleOf = ({ kind, place }: (typeof visuals)[number]): number => {
     const { width, height } = LEAST_ROOM[kind]
     const box = isAlone && kind !== 'picture' ? roomWithoutTexts(place, places) : place.box
-    return box.width >= width && box.height >= height && !liesOn(box, others)
+    const needed = height + (kind === 'table' ? (page.table?.length ?? 0) * USUAL_ROW : 0)
+    const missing = 1 - Math.min(1, box.width / width, box.height / needed)
+    return missing * TOO_SMALL + (liesOn(box, others) ? COVERING : 0)
   }
   const isCovered = (place: Place): boolean =>
     texts.some((other) => other.place !== place && sharedPart(other.place.box, place.box) > COVERED)
   const tight = texts.filter(({ place, text }) => !fits(text, place, sample) || isCovered(place))
-  return waste + tight.length * TIGHT + visuals.filter((visual) => !hasRoom(visual)).length * USELESS
+  return waste + tight.length * TIGHT + visuals.reduce((sum, visual) => sum + troubleOf(visual), 0)
 }
 
 /** A text that is far too long for its place is worse than a few empty places. */
 const TIGHT = 6
-/** Nobody can read a chart that is a strip, or stands on icons. */
-const USELESS = 20
+/** Nobody likes a chart that stands on icons, and nobody can read one that is a strip. */
+const COVERING = 20
+const TOO_SMALL = 80
+/** Tables need more for each row. */
 const LEAST_ROOM: Record<VisualKind, Pick<Box, 'width' | 'height'>> = {
   chart: { width: 240, height: 140 },
-  table: { width: 240, height: 80 },
+  table: { width: 240, height: 0 },
   picture: { width: 80, height: 80 },
 }
+/** With a text of one or two lines. */
+const USUAL_ROW = 45
 /** Frames may touch each other where no letters stand. */
 const COVERED = 0.3
