@@ -1,5 +1,6 @@
-import { placeholderOf } from '../deck/inherited-looks.ts'
-import type { Box, Place, SlidePlaces } from './slide-places.ts'
+import { parseXml } from '@quillstead/office-package/xml'
+import { type createOriginsReader, placeholderOf } from '../deck/inherited-looks.ts'
+import { type Box, everyShape, type Place, type SlidePlaces } from './slide-places.ts'
 
 /** Letters and frames leave some air around them. */
 export const AIR = 4
@@ -15,6 +16,16 @@ export function sharedPart(one: Box, other: Box): number {
   const smaller = Math.min(one.width * one.height, other.width * other.height)
   return across > 0 && down > 0 && smaller > 0 ? (across * down) / smaller : 0
 }
+
+/** What the layout and the master draw below a slide. */
+export function shapesBelow(parts: ReadonlyMap<string, Uint8Array>, path: string, originsOf: OriginsReader): Place[] {
+  return originsOf(path).parts.flatMap((outer) => {
+    const part = parts.get(outer)
+    return part ? everyShape(parseXml(part), originsOf(outer)) : []
+  })
+}
+
+type OriginsReader = ReturnType<typeof createOriginsReader>
 
 /** What stands on a slide beside its places, such as icons. Placeholders without a text don't show. */
 export function ornamentsOn(shapes: readonly Place[], { title, others, visuals }: SlidePlaces): Place[] {

@@ -7,7 +7,7 @@ import { brokenWordIn } from '../deck/lay-tables.ts'
 import { openDeck } from '../deck/open-deck.ts'
 import { drawSlides } from '../deck/slide-drawings.ts'
 import type { MeasureText } from '../deck/text-width.ts'
-import { AIR, liesOn, ornamentsOn, overlap } from './boxes.ts'
+import { AIR, liesOn, ornamentsOn, overlap, shapesBelow } from './boxes.ts'
 import { type Ground, readGround } from './contrast.ts'
 import { type LaidPlace, layPlace } from './laid-places.ts'
 import { type Leftover, leftoversOn } from './leftovers.ts'
@@ -144,7 +144,14 @@ async function checkAll(
       const origins = originsOf(path!)
       const charts = chartsOn(places, { parts, path: path!, origins, measure })
       return [
-        { id, places, origins, shapes: everyShape(slide, origins), leftovers: leftoversOn(slide, origins), charts },
+        {
+          id,
+          places,
+          origins,
+          shapes: [...shapesBelow(parts.parts, path!, originsOf), ...everyShape(slide, origins)],
+          leftovers: leftoversOn(slide, origins),
+          charts,
+        },
       ]
     }
     slides.remove(id)

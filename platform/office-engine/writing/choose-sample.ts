@@ -82,7 +82,7 @@ export function isSameLayout(name: string, other: string): boolean {
 
 /** Refuses a sample that would be left half empty. */
 function wasteOf(page: Page, sample: Sample, samples: readonly Sample[], fits: SampleChoice['fits']): number {
-  const { layout, places, shapes } = sample
+  const { layout, places, shapes, below } = sample
   const { texts, waste, open, visuals } = planPage(page, places)
   const hasOtherNumbers = samples.some((other) => other !== sample && other.layout === layout)
   if (open > 0 && hasOtherNumbers) throw new WritingError('no_place', 'It has places for more items.')
@@ -93,7 +93,7 @@ function wasteOf(page: Page, sample: Sample, samples: readonly Sample[], fits: S
     throw new WritingError('no_place', `It is made for a ${missing.kind}. Add one, or take another layout.`)
   }
   const isAlone = texts.every(({ place }) => place === places.title)
-  const others = [...texts.map(({ place }) => place), ...ornamentsOn(shapes, places)]
+  const others = [...texts.map(({ place }) => place), ...ornamentsOn([...below, ...shapes], places)]
   const troubleOf = ({ kind, place }: (typeof visuals)[number]): number => {
     const { width, height } = LEAST_ROOM[kind]
     const box = isAlone && kind !== 'picture' ? roomWithoutTexts(place, places) : place.box

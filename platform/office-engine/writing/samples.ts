@@ -1,6 +1,7 @@
 import type { EditableParts } from '@quillstead/office-package/editable-parts'
 import { childOf, descendants, elementsOf, parseXml, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { createOriginsReader, placeholderOf } from '../deck/inherited-looks.ts'
+import { shapesBelow } from './boxes.ts'
 import { SLIDE_TYPE, targetOf } from './copy-slides.ts'
 import { drawn, paragraphsOf } from './place-text.ts'
 import { openSlideList } from './slide-list.ts'
@@ -23,6 +24,8 @@ export interface Sample {
   slide: XmlElement
   /** All that stands on it. */
   shapes: Place[]
+  /** All that its layout and its master draw. */
+  below: Place[]
   places: SlidePlaces
 }
 
@@ -32,7 +35,13 @@ export function readSamples(source: EditableParts): Sample[] {
   const originsOf = createOriginsReader(source.parts)
   const read = (path: string): Omit<Sample, 'layout'> => {
     const slide = parseXml(source.parts.get(path)!)
-    return { path, slide, shapes: everyShape(slide, originsOf(path)), places: placesOf(slide, originsOf(path)) }
+    return {
+      path,
+      slide,
+      shapes: everyShape(slide, originsOf(path)),
+      below: shapesBelow(source.parts, path, originsOf),
+      places: placesOf(slide, originsOf(path)),
+    }
   }
   const own = slides.ids().flatMap((id) => slides.pathOf(id) ?? [])
   const shown = own.filter((path) => source.parts.has(path)).map(read)
