@@ -122,3 +122,15 @@ test('a long table draws few rows, writes all of them after a pause, and keeps w
   vi.runAllTimers()
   expect(told.at(-1)).toBe(`newer,2\n${'x'.repeat(50)},3\n${row.repeat(24_998)}`)
 })
+
+test('whoever writes in a new row stays in it, whatever rows others add and fill above it', async () => {
+  const { cell, props } = open('Name\nBo\n""\n""\n')
+  cell('A4').element.focus()
+  props.modelValue = 'Name\nBo\nEda\n""\n'
+  await flushPromises()
+  expect(document.activeElement).toBe(cell('A4').element)
+  await cell('A4').setValue('To')
+  props.modelValue = 'Name\nBo\nEda\nIda\nTo\n'
+  await flushPromises()
+  expect(document.activeElement).toBe(cell('A5').element)
+})

@@ -9,7 +9,8 @@ export function changedLines(
   maxEdits?: number,
 ): ListChange<string>[] {
   const changes = listChanges(lines, after, maxEdits)
-  const apart = units === 'words' ? joinChanges(lines, changes, isBlank) : changes
+  const isAnywhere = (line: string) => (units === 'words' ? isBlank(line) : !isWord(line))
+  const apart = units === 'lines' ? changes : joinChanges(lines, changes, isAnywhere)
   return apart.flatMap(({ from, to, put }) => {
     const count = countReworded(lines.slice(from, to), put, units)
     const reworded = put.slice(0, count).map((line, at) => ({ from: from + at, to: from + at + 1, put: [line] }))
