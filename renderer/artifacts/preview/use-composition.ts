@@ -22,8 +22,9 @@ export function useComposition() {
     window.removeEventListener('compositionend', end, true)
     field = null
   })
-  // A field that is gone tells of no end.
-  const isComposing = () => (field instanceof Node && field.isConnected) || performance.now() - endedAt < SETTLING_MS
+  // A field that is gone, or that nobody is in any more, may tell of no end.
+  const isComposing = () =>
+    (field !== null && field === document.activeElement) || performance.now() - endedAt < SETTLING_MS
 
   return {
     isComposing,
