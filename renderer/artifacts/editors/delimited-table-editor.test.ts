@@ -130,7 +130,8 @@ test('whoever writes in a new row stays in it, whatever rows others add and fill
   await flushPromises()
   expect(document.activeElement).toBe(cell('A4').element)
   await cell('A4').setValue('To')
-  props.modelValue = 'Name\nBo\nEda\nIda\nTo\n'
+  // One is filled, and another one begun.
+  props.modelValue = 'Name\nBo\nEda Holm\n""\nTo\n'
   await flushPromises()
   expect(document.activeElement).toBe(cell('A5').element)
 })

@@ -33,6 +33,7 @@ test.each<[what: string, base: string, mine: string, theirs: string, merged: str
     '|a|b|\n|-|-|\n|1|3|',
     '| a | b |\n| - | - |\n| 12 | 3 |',
   ],
+  ['new rows', 'a,b\n', 'a,b\n,\n', 'a,b\n,\n', 'a,b\n,\n,\n', CELLS],
   ['a column and a cell', 'a,b\n1,2\n', 'a,b,\n1,2,\n', 'a,b\n1,3\n', 'a,b,\n1,3,\n', CELLS],
   [
     'code',

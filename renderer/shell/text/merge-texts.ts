@@ -14,7 +14,7 @@ export interface MergedText {
  * its smaller units. No word, number or cell comes about that nobody has written.
  */
 export function mergeTexts(base: string, mine: string, theirs: string, units: TextUnits = 'words'): MergedText {
-  if (mine === base || mine === theirs) return { text: theirs, isDisputed: false }
+  if (mine === base) return { text: theirs, isDisputed: false }
   if (theirs === base) return { text: mine, isDisputed: false }
   const lines = splitLines(base, units)
   const changesOf = (text: string) => changedLines(lines, splitLines(text, units), units)
@@ -39,7 +39,7 @@ function mergeLines(old: Lines, own: Lines, others: Lines, units: TextUnits): Li
   const tidy = (lines: Lines) => lines.map((line) => cellsOf(line, units)?.join('') ?? line)
   if (isSame(tidy(own), tidy(old))) return others
   if (isSame(tidy(others), tidy(old))) return own
-  if (old.length > 0 && isSame(own, others)) return own
+  if (isSameChange(old, own, others)) return own
   if (old.every(isBlank)) {
     // Else what goes on with a block of code would go on with another one.
     return units === 'lines' && depthOf(own) > depthOf(others) ? [...own, ...others] : [...others, ...own]
@@ -92,11 +92,16 @@ function mergeParts(
 ): string[] | undefined {
   let isDisputed = false
   const merged = mergeChanges(parts, own, others, (old, ours, theirs) => {
-    const both = old.length > 0 && isSame(ours, theirs) ? ours : resolve(old, ours, theirs)
+    const both = isSameChange(old, ours, theirs) ? ours : resolve(old, ours, theirs)
     isDisputed ||= both === undefined
     return both ?? []
   })
   return isDisputed ? undefined : merged
+}
+
+/** But for empty lines and rows: each has begun one to write in. */
+function isSameChange(old: Lines, own: Lines, others: Lines): boolean {
+  return isSame(own, others) && (old.length > 0 || own.some(isWord))
 }
 
 /** Whether one has added to a line of which the other has left next to nothing. */
