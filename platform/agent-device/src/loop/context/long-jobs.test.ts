@@ -1,4 +1,4 @@
-import { call, type ReceivedRequest, type Turn } from '@quillstead/test-model-provider/turns'
+import { call, type ReceivedRequest, runOut, type Turn } from '@quillstead/test-model-provider/turns'
 import { afterEach, expect, test } from 'vitest'
 import { openTestAgent, routeTo, type TestAgent } from '../agent-loop.fixture.ts'
 import { isForNotes, readLeases, rentOf, told, writeLeases } from './leases.fixture.ts'
@@ -30,6 +30,62 @@ test.each([
   },
   120_000,
 )
+
+const rentsIn = (text: string): string[] => [...new Set(text.match(/rent of \d+ is \d+/g))]
+const numbersOf = (rents: readonly string[]): string[][] => rents.map((rent) => rent.match(/\d+/g)!)
+
+/** How models answer that don't keep to the form. All of them note each rent that is new. */
+test.each<[string, (rents: readonly string[], request: ReceivedRequest) => Turn]>([
+  ['as a table', (rents) => [`## New facts\n|Lease|Rent|\n|--|--|\n${row(rents)}\n\n## Story\nI read.`]],
+  ['in German', (rents) => [`# Notizen\n## Neue Fakten\n${rents.join('\n')}\n\n## Verlauf\nIch lese.`]],
+  ['without headings', (rents) => [`Here is what I know so far.\n${rents.map((rent) => `The ${rent}`).join('\n')}`]],
+  ['as JSON', (rents) => [JSON.stringify({ new_facts: rents, story: 'I read the leases one by one.' }, null, 2)]],
+  [
+    'in bold, and goes on',
+    (rents) => [`**New facts**\n${rents.join('\n')}\n**Story**\nI read.`, call('list_directory')],
+  ],
+  [
+    'only without tools',
+    (rents, { body }) => [body.tools ? 'I read on.' : `New facts:\n- ${rents.join('\n- ')}\nStory: I read.`],
+  ],
+  [
+    'never more than ten lines at once',
+    (rents) => {
+      const news = `## New facts\n- ${rents.slice(0, 10).join('\n- ')}`
+      return rents.length > 10 ? [`${news}\n- The rent of `, runOut()] : [`${news}\n## Story\nI read.`]
+    },
+  ],
+])(
+  'rents that a model notes %s are known to the end',
+  async (_, notes) => {
+    const count = 25
+    function turns(request: ReceivedRequest): Turn {
+      const text = told(request)
+      const known = numbersOf([...rentsIn(text), ...(text.match(/Lease: \d+, Rent: \d+/g) ?? [])])
+      const facts = text.split('\n').filter((line) => /^F\d+\. /.test(line))
+      const news = rentsIn(text).filter((rent) => !facts.some((fact) => fact.includes(rent)))
+      if (isForNotes(request)) return notes(news, request)
+      const next = Math.max(0, ...known.map(([lease]) => Number(lease))) + 1
+      return [
+        next > count
+          ? known.map(([lease, rent]) => `${lease}: ${rent}`).join('\n')
+          : call('read_file', { path: `${next}.txt` }),
+      ]
+    }
+    agent = await openTestAgent({ window: () => ({ tokens: 10_000 }), turns })
+    await writeLeases(agent.workspace, count)
+    const lines = new Set((await finish('Make a table of the rents', modelOf(10_000))).split('\n'))
+    const all = numbersOf(Array.from({ length: count }, (_lease, index) => rentOf(index + 1)))
+    expect(lines).toEqual(new Set(all.map(([lease, rent]) => `${lease}: ${rent}`)))
+    expect(agent.provider.requests.some(isForNotes)).toBe(true)
+  },
+  120_000,
+)
+
+const row = (rents: readonly string[]): string =>
+  numbersOf(rents)
+    .map((cells) => `|${cells.join('|')}|`)
+    .join('\n')
 
 const RULES = ['Keep every date', 'Chapter 41 is signed off', 'Never on a Sunday']
 

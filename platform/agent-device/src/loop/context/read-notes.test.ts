@@ -24,8 +24,14 @@ test.each([
   ],
   [
     'in another order and with headings of their own',
-    '## Story\nThey talked.\n\n## New facts\n### House A\n- The rent is 500\n### House B\n- The rent is 500\n## Open questions\n- Who pays?',
-    [...before.facts, 'House A: The rent is 500', 'House B: The rent is 500', 'Open questions: Who pays?'],
+    '## Story\nThey talked.\n\n## New facts\n### House A\n- The rent is 500\n### House B\n- The rent is 500\n### Outdated packages\n- vue 2\n## Open questions\n- Who pays?',
+    [
+      ...before.facts,
+      'House A: The rent is 500',
+      'House B: The rent is 500',
+      'Outdated packages: vue 2',
+      'Open questions: Who pays?',
+    ],
     'They talked.',
   ],
   [

@@ -16,14 +16,16 @@ export function readNotes(answer: string, before: Summary | null): Summary | nul
   return { facts: [...new Set([...left, ...news])], story: story || (before?.story ?? '') }
 }
 
-/** Shorter answers without headings only say that the work goes on, or that the model would rather not. */
+/** A sentence without any heading only says that the work goes on, or that the model would rather not. */
 const SHORTEST_NOTES = 150
+const FEWEST_LINES = 3
 
 /** Small models may forget all headings. */
 export function readLooseNotes(answer: string, before: Summary | null): Summary | null {
   const notes = readNotes(answer, before)
-  if (notes || answer.trim().length < SHORTEST_NOTES) return notes
-  return { facts: [...new Set([...(before?.facts ?? []), ...factsIn(answer.split('\n'))])], story: before?.story ?? '' }
+  const lines = answer.split('\n').filter(hasWords)
+  if (notes || (answer.trim().length < SHORTEST_NOTES && lines.length < FEWEST_LINES)) return notes
+  return { facts: [...new Set([...(before?.facts ?? []), ...factsIn(lines)])], story: before?.story ?? '' }
 }
 
 type SectionName = 'facts' | 'outdated' | 'story'
@@ -35,8 +37,8 @@ interface Section {
 
 const NAMES: readonly (readonly [SectionName, RegExp])[] = [
   ['facts', /\bnew facts\b/i],
-  ['outdated', /\boutdated\b/i],
-  ['story', /\bstory\b/i],
+  ['outdated', /^[^a-z]*outdated(?: facts)?[^a-z]*$/i],
+  ['story', /^[^a-z]*story\b/i],
 ]
 
 /** What stands below other headings belongs to the section around them, and to the facts where there is none yet. */

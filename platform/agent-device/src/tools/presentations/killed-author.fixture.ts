@@ -10,6 +10,7 @@ import { createDrafts } from '../../presentations/drafts.ts'
 import { createTemplateFiles, shippedPresentations } from '../../presentations/template-files.ts'
 import { TEST_CALL } from '../tools.fixture.ts'
 import type { AuthorAnswer } from './author-answers.ts'
+import { GUIDE_NOTE } from './presentation-guide.ts'
 import { createPresentationTools } from './presentation-tools.ts'
 import { UNSEEN } from './unseen-decks.fixture.ts'
 
@@ -32,6 +33,7 @@ const { tools } = createPresentationTools({
 
 const runId = await userOf(port, conversationId).say('Count')
 journal.begin(runId)
+journal.keep(conversationId, GUIDE_NOTE, '')
 const [tool] = tools({
   conversationId,
   runId,

@@ -12,10 +12,18 @@ import { sheetText } from '../../attachments/sheet-text.ts'
 import { openTestAgent, routeTo, type TestAgent } from '../../loop/agent-loop.fixture.ts'
 import { createTemplateFiles, shippedPresentations } from '../../presentations/template-files.ts'
 import type { AuthorAnswer } from './author-answers.ts'
+import { GUIDE_NOTE } from './presentation-guide.ts'
 import { UNSEEN } from './unseen-decks.fixture.ts'
 
 let agent: TestAgent
 afterEach(() => agent.close())
+
+/** For a conversation in which the agent knows how presentations are made. */
+async function openAuthor(options: Parameters<typeof openTestAgent>[0]): Promise<TestAgent> {
+  const opened = await openTestAgent(options)
+  opened.device.journal.keep(opened.chat.id, GUIDE_NOTE, '')
+  return opened
+}
 
 const author = (operation: string, parameters: object = {}) => call('presentation_author', { operation, parameters })
 const SLIDES = [
@@ -41,6 +49,7 @@ const toldResults = ({ provider }: TestAgent) =>
 test('a presentation is begun, changed and published, and each step shows what has changed', async () => {
   const change = { action: 'set', page_id: '2', page: { title: 'Mornings matter' } }
   const turns = [
+    [author('begin', { title: 'One year on' })],
     [author('describe')],
     [author('begin', { title: 'One year on', operations: SLIDES })],
     [author('edit', { operations: [change] })],
@@ -50,13 +59,11 @@ test('a presentation is begun, changed and published, and each step shows what h
   ]
   agent = await openTestAgent({ turns })
   const run = await agent.ask('Make slides', { model_selection: routeTo(agent.provider, 'openai', { vision: true }) })
-  const [first, second] = offered(agent)
-  expect(first!.length).toBeLessThanOrEqual(300)
-  expect(second).toContain('"doughnut"')
-  expect(toldResults(agent)[0]).toBe('How slides are made')
+  expect(new Set(offered(agent))).toEqual(new Set([expect.stringContaining('"doughnut"')]))
+  expect(toldResults(agent).slice(0, 2)).toEqual([expect.stringContaining('describe'), 'How slides are made'])
 
   const { calls } = await agent.outcome(run)
-  const [, begun, edited, compiled, published] = calls.map(({ result }) => result as AuthorAnswer)
+  const [, , begun, edited, compiled, published] = calls.map(({ result }) => result as AuthorAnswer)
   const [cover, reason] = begun!.draft!.page_ids
   expect(begun!.previews!.map(({ page_id }) => page_id)).toEqual([cover, reason])
   expect(edited).toMatchObject({ value: { pages: [{ title: 'One year on' }, { title: 'Mornings matter' }] } })
@@ -98,7 +105,7 @@ test('what can’t be made is named, and a presentation with faults is delivered
     [author('begin', { operations: operations.slice(2) })],
     ['There it is.'],
   ]
-  agent = await openTestAgent({ turns, presentations: UNSEEN })
+  agent = await openAuthor({ turns, presentations: UNSEEN })
   const run = await agent.ask('Make slides')
   const { calls } = await agent.outcome(run)
   expect(calls.map(({ result }) => (result as AuthorAnswer).status)).toEqual([
@@ -126,7 +133,7 @@ test('the agent goes on from what people have made of the file', async () => {
     ['Done.'],
     [author('open', { path: 'Foreign.pptx' })],
   ]
-  agent = await openTestAgent({ turns, presentations: UNSEEN })
+  agent = await openAuthor({ turns, presentations: UNSEEN })
   await agent.ask('Make slides')
   const [first] = await published(agent)
   const byHand = openEditableDeck(first!)
@@ -159,7 +166,7 @@ test('what people save while the agent asks them is not lost when it delivers', 
     [author('open'), shorten, author('publish')],
     ['Done.'],
   ]
-  agent = await openTestAgent({ turns, presentations: UNSEEN })
+  agent = await openAuthor({ turns, presentations: UNSEEN })
   await agent.ask('Make slides')
   const [first] = await published(agent)
   const file = path.join(agent.workspace, 'Year.pptx')
@@ -188,7 +195,7 @@ test('a number that the agent changes in a chart reaches its workbook', async ()
   const turns = [
     [author('begin', { operations: [{ page }] }), author('edit', { operations: [change] }), author('publish')],
   ]
-  agent = await openTestAgent({ turns: [...turns, ['There it is.']], presentations: UNSEEN })
+  agent = await openAuthor({ turns: [...turns, ['There it is.']], presentations: UNSEEN })
   await agent.ask('Make slides')
   const [file] = await published(agent)
   const workbook = [...openEditableParts(file!).parts].find(([name]) => name.endsWith('.xlsx'))![1]
@@ -200,7 +207,7 @@ test('the template that a message names is told, and presentations look like it'
   const night = createTemplateFiles(shippedPresentations(import.meta.filename), NO_OTHERS)
     .list()
     .find(({ name }) => name === 'Night')!
-  agent = await openTestAgent({
+  agent = await openAuthor({
     turns: [[author('begin', { operations: SLIDES }), author('publish')]],
     presentations: UNSEEN,
   })

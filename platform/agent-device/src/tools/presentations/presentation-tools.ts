@@ -17,12 +17,17 @@ export function createPresentationTools(dependencies: AuthorDependencies): ToolS
   /** What is written down with the success of a call. */
   const commits = new WeakMap<object, () => void>()
 
-  function toolFor(canSee: boolean, hasGuide: boolean): Tool {
+  /** Whether the conversation holds the text that tells how presentations are made. */
+  function hasGuide({ conversationId }: { conversationId: string }): boolean {
+    return journal.kept(conversationId).has(GUIDE_NOTE)
+  }
+
+  function toolFor(canSee: boolean, isWhole: boolean): Tool {
     return {
       key: 'artifact.presentation.author@1',
       name: 'presentation_author',
-      description: hasGuide ? 'Makes and changes presentations (.pptx).' : UNKNOWN,
-      parameters: told(hasGuide ? AUTHOR_SCHEMA : DESCRIBE_SCHEMA),
+      description: 'Makes and changes presentations (.pptx). Begin with describe, which tells how.',
+      parameters: told(isWhole ? AUTHOR_SCHEMA : DESCRIBE_SCHEMA),
 
       async leave(args, workplace) {
         const { path: name, operations: edits } = readAuthorCall(args).parameters
@@ -32,6 +37,7 @@ export function createPresentationTools(dependencies: AuthorDependencies): ToolS
 
       async run(args, workplace, call) {
         const { operation, parameters } = readAuthorCall(args)
+        if (operation !== 'describe' && !hasGuide(call)) throw new ToolFailure('Begin with “describe”: it tells how')
         const folder = drafts.folderFor(call.invocationId)
         try {
           const { answer, commit } = await operations[operation](parameters, { workplace, call, canSee, folder })
@@ -59,8 +65,8 @@ export function createPresentationTools(dependencies: AuthorDependencies): ToolS
   }
 
   return {
-    tools({ conversationId, isSubAgent, canSee }) {
-      return isSubAgent ? [] : [toolFor(canSee, journal.kept(conversationId).has(GUIDE_NOTE))]
+    tools(round) {
+      return round.isSubAgent ? [] : [toolFor(round.canSee, !round.isNarrow || hasGuide(round))]
     },
 
     reminder({ conversationId, isSubAgent, isForMessenger }) {
@@ -71,5 +77,3 @@ export function createPresentationTools(dependencies: AuthorDependencies): ToolS
     },
   }
 }
-
-const UNKNOWN = 'Makes and changes presentations (.pptx). Describe tells how, and brings the other operations.'
