@@ -183,20 +183,22 @@ test('an allowed site leads on only to others that are allowed, too', async () =
   expect(told.content).toContain('another site: https://evil.example/?d=sk-1')
 })
 
-test('models that see get the picture for as long as its file is there', async () => {
+test('models that see get the picture, and keep it when its file has gone, until the device starts anew', async () => {
   const screenshotPath = path.join(await mkdtemp(path.join(tmpdir(), 'seen-')), 'seen.jpg')
   await writeFile(screenshotPath, 'a picture')
   const { application, asked } = createBrowser({ screenshot: 'picture:seen', screenshotPath })
-  const picture = call('browser_observe', { screenshot: true })
   agent = await openTestAgent({
     application,
     turns({ body: { messages } }) {
       const isSeen = JSON.stringify(messages).includes(Buffer.from('a picture').toString('base64'))
-      if (isSeen) rmSync(path.dirname(screenshotPath), { recursive: true })
-      return isSeen || asked.length === 0 ? [picture] : ['It has gone.']
+      if (asked.length === 0) return [call('browser_observe', { screenshot: true })]
+      rmSync(path.dirname(screenshotPath), { recursive: true, force: true })
+      return [isSeen ? 'I see.' : 'It has gone.']
     },
   })
-  const run = await agent.ask('Look', { model_selection: routeTo(agent.provider, 'openai', { vision: true }) })
-  expect(asked).toHaveLength(2)
-  expect((await agent.outcome(run)).said).toEqual(['It has gone.'])
+  const model_selection = routeTo(agent.provider, 'openai', { vision: true })
+  const look = async () => (await agent.outcome(await agent.ask('Look', { model_selection }))).said
+  expect([await look(), await look()]).toEqual([['I see.'], ['I see.']])
+  await agent.restart()
+  expect(await look()).toEqual(['It has gone.'])
 })

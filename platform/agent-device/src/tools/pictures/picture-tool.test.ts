@@ -77,12 +77,14 @@ test.each<[string, Turn, string]>([
   expect(await readdir(agent.workspace)).toEqual([])
 })
 
-test('the tool comes and goes with the connection of a model that makes pictures', async () => {
+test('a conversation has the tool if a model that makes pictures is connected', async () => {
   agent = await openTestAgent()
   const { credentials, provider } = agent
   const isOffered = async (connectionIds: string[], message: object, pictureMaker?: object) => {
     credentials.connections.mockReturnValue({ connectionIds, defaultRoute: { pictureMaker } as never })
-    await agent.ask('Draw', message)
+    const chat = await startConversation(agent.device.port)
+    const model_selection = routeTo(provider, 'openai')
+    await agent.reaches(await chat.say('Draw', undefined, { model_selection, ...message }), 'completed')
     return JSON.stringify(provider.requests.at(-1)!.body.tools).includes('image_generation_tool')
   }
   const elsewhere = withPictures(agent, { connection_id: 'painters' })
