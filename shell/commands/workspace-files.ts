@@ -117,7 +117,9 @@ export function registerWorkspaceFileCommands(
   changeInWorkspace('workspace_rename_local_file', (payload) =>
     renamedFiles.remember(payload, () => renameLocalFile(payload)),
   )
-  changeInWorkspace('workspace_delete_local_file', deleteLocalFile)
+  changeInWorkspace('workspace_delete_local_file', (payload) =>
+    renamedFiles.forget(payload, () => deleteLocalFile(payload)),
+  )
   showInWorkspace('workspace_list_local_open_apps', async (payload) =>
     deps.listLocalOpenAppsFor(await reads.confinedFilePath(payload)),
   )

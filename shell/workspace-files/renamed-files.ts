@@ -9,6 +9,8 @@ import type { AuthorizedPayload, WorkspacePaths } from './workspace-paths.ts'
 export interface RenamedFiles {
   /** Keeps in mind what comes of a renaming. Whoever looks for a file meanwhile waits for it. */
   remember(payload: AuthorizedPayload, rename: () => Promise<WorkspaceFileRenamed>): Promise<WorkspaceFileRenamed>
+  /** What bears the name of a removed file later is another one. */
+  forget<Result>(payload: AuthorizedPayload, remove: () => Promise<Result>): Promise<Result>
   /** The payload, naming the file where it lies now. What is there under the name that it has stays as it is. */
   follow(payload: AuthorizedPayload): Promise<AuthorizedPayload>
 }
@@ -40,6 +42,16 @@ export function createRenamedFiles({
         return renamed
       }),
 
+    forget: (payload, remove) =>
+      turns(payload.workspace_id, async () => {
+        const place = resolveScopedWorkspacePath(payload, ...PATH_FIELDS)
+        const removed = await remove()
+        await forgetWaysTo(payload, place ?? '').catch((error: unknown) =>
+          logger.warn('[workspace-files] the names of a removed file were kept', error),
+        )
+        return removed
+      }),
+
     async follow(payload) {
       const asked = resolveScopedWorkspacePath(payload, ...PATH_FIELDS)
       if (!asked || (await exists(asked))) return payload
@@ -58,14 +70,24 @@ export function createRenamedFiles({
     const [from, to] = [renamed.oldPath, renamed.newPath].map((place) => normalizeWorkspaceRelativePath(place, root))
     if (!from || !to || from === to) return
     const names = await read(id)
-    // What had this name before is another file. Without it no way leads round in a circle, either.
+    // What had this name before is another file, unless this one only gets it back.
+    if (!leadsTo(names, to, from)) dropWays(names, (place) => place === to)
+    // Without it no way leads round in a circle, either.
     names.delete(to)
     names.delete(from)
     names.set(from, to)
     await memory.write(keyOf(id), [...names].slice(-MAX_NAMES))
   }
 
-  async function read(id: string): Promise<Map<string, string>> {
+  async function forgetWaysTo({ workspace_id: id, workspace_root: root }: AuthorizedPayload, place: string) {
+    const removed = normalizeWorkspaceRelativePath(place, root)
+    const names = await read(id)
+    const count = names.size
+    if (removed) dropWays(names, (name) => name === removed || name.startsWith(`${removed}/`))
+    if (names.size < count) await memory.write(keyOf(id), [...names])
+  }
+
+  async function read(id: string): Promise<Names> {
     const kept = await memory.read(keyOf(id))
     return new Map(Array.isArray(kept) ? kept.filter(isNamePair) : [])
   }
@@ -76,6 +98,18 @@ const PATH_FIELDS = ['path', 'filePath', 'file_path']
 
 /** Of each workspace, the newest last. */
 const MAX_NAMES = 2000
+
+type Names = Map<string, string>
+
+function leadsTo(names: Names, former: string, later: string): boolean {
+  let place: string | undefined = former
+  while (place !== undefined && place !== later) place = names.get(place)
+  return place === later
+}
+
+function dropWays(names: Names, isEnd: (place: string) => boolean): void {
+  for (const [former, later] of names) if (isEnd(later)) names.delete(former)
+}
 
 function keyOf(workspaceId: string): string {
   return `workspace-files.renamed.${workspaceId}`

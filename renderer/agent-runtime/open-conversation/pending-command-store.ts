@@ -83,10 +83,13 @@ export function createPendingCommandStore<Value>({
       } catch (error) {
         if (error instanceof PendingCommandStorageError) unstored.set(commandId, value)
         throw error
+      } finally {
+        watchOverUnstored()
       }
     },
     async remove(commandId) {
       unstored.delete(commandId)
+      watchOverUnstored()
       try {
         await run('readwrite', (store) => store.delete([owner, namespace, commandId]))
       } finally {
@@ -121,6 +124,17 @@ interface KnownCommands<Value> {
 
 /** By account and namespace. */
 const KNOWN = new Map<string, KnownCommands<unknown>>()
+
+/** What only the page knows would go with it: the engine asks before it closes such a window. */
+function watchOverUnstored(): void {
+  const hasUnstored = [...KNOWN.values()].some(({ unstored }) => unstored.size > 0)
+  if (hasUnstored) window.addEventListener('beforeunload', askBeforeClosing)
+  else window.removeEventListener('beforeunload', askBeforeClosing)
+}
+
+function askBeforeClosing(event: BeforeUnloadEvent): void {
+  event.preventDefault()
+}
 
 function isDiskFull(error: unknown): boolean {
   const cause = error instanceof PendingCommandStorageError ? error.cause : undefined

@@ -22,10 +22,10 @@ export class WriteTrackingMap<Key, Value extends object> extends Map<Key, Value>
     return super.set(key, kept)
   }
 
-  /** Since the last time. */
+  /** Since the last time. Whoever takes them may keep them: later ones go into another list. */
   takeWrites(): readonly [Key, Value][] {
     const writes = this.#writes
-    if (writes.length > 0) this.#writes = []
+    this.#writes = []
     return writes
   }
 }

@@ -4,6 +4,7 @@ import type { acquireBrowserUseInteractiveLease } from '../bridge/browser-use-le
 import { invokeDesktopCommand, listenDesktopEvent } from '../bridge/desktop-bridge.ts'
 import { getLogger } from '../diagnostics/logger.ts'
 import { memberOf } from '../diagnostics/thrown-values.ts'
+import { hasPanelRoom } from '../state/panel-room.ts'
 
 /** The agent needs the browser of a conversation on the screen. */
 export interface BrowserSurfaceActivation {
@@ -16,8 +17,9 @@ export interface BrowserSurfaceActivation {
 const LEASE_MS = 10 * 60 * 1000
 
 /**
- * Shows the browser beside its conversation, where it belongs to the agent for a while. Whoever is elsewhere, or has
- * opened something else there, isn't interrupted: then the agent hears at once that nobody watches. Never rejects.
+ * Shows the browser beside its conversation, where it belongs to the agent for a while. Whoever is elsewhere, has opened
+ * something else there, or would have it over their words isn't interrupted: then the agent hears at once that nobody
+ * watches. Never rejects.
  */
 export async function activateAgentBrowserSurface(
   router: Pick<Router, 'replace' | 'currentRoute'>,
@@ -26,7 +28,8 @@ export async function activateAgentBrowserSurface(
 ): Promise<void> {
   const { params, query } = router.currentRoute.value
   // The address names what the user has opened.
-  const isFree = !params['activityId'] && [undefined, 'browser'].includes(query['surface']?.toString())
+  const shown = query['surface']?.toString()
+  const isFree = !params['activityId'] && (shown === 'browser' || (shown === undefined && hasPanelRoom.value))
   if (params['conversationId'] !== conversationId || !isFree) return refuse(conversationId, requestId)
   acquireLease({
     scopeId: browserUseScopeId(conversationId),

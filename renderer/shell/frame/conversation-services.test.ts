@@ -1,11 +1,12 @@
 import type { ContentRef } from '@quillstead/types/product-record'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { shallowRef } from 'vue'
 import type { RouteLocationNormalizedLoaded } from 'vue-router'
 import { installDesktopBridge } from '../bridge/desktop-bridge.fixture.ts'
 import { firstTextLatencySampler } from '../diagnostics/first-text-latency.ts'
 import { conversationFlightRecorder } from '../diagnostics/flight-recorder.ts'
 import { rendererProfiler } from '../diagnostics/renderer-profiler.ts'
+import { reportPanelRoom } from '../state/panel-room.ts'
 import { activateAgentBrowserSurface, onBrowserSurfaceActivation } from './agent-browser-surface.ts'
 import { createAttachmentPreviews, type PreviewedAttachment, type ReadContent } from './attachment-previews.ts'
 import { measureFirstTexts, recordTimelineCommit } from './conversation-measurements.ts'
@@ -121,6 +122,18 @@ test.each([
   expect([router.replace, acquireLease].flatMap(({ mock }) => mock.calls)).toEqual([])
   const refusal = { conversationId: 'a', publicationId: 'r' }
   expect(calls).toEqual([{ command: 'agent_runtime_product_surface_clear', payload: refusal }])
+})
+
+test('where panels lie over the conversation, the agent’s browser waits behind its icon', async () => {
+  installDesktopBridge()
+  reportPanelRoom(false)
+  onTestFinished(() => reportPanelRoom(true))
+  const moves = async (query: object) => {
+    const router = { currentRoute: routeOf({ conversationId: 'a' }, query), replace: vi.fn(async () => {}) }
+    await activateAgentBrowserSurface(router, { conversationId: 'a' }, () => ({}) as never)
+    return router.replace.mock.calls.length
+  }
+  expect([await moves({}), await moves({ surface: 'browser' })]).toEqual([0, 1])
 })
 
 test('the shell may ask for a conversation’s browser without naming a run or a tool call', async () => {

@@ -2,6 +2,7 @@ import { computed, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { getLogger } from '../../shell/diagnostics/logger.ts'
 import { messageOf } from '../../shell/diagnostics/thrown-values.ts'
+import { hasPanelRoom } from '../../shell/state/panel-room.ts'
 import { trackSurfaceFailed, trackSurfaceOpened, trackSurfaceRecovered } from '../../shell/telemetry/telemetry.ts'
 import { translate } from '../../shell/text/translate.ts'
 import { createWorkbenchSurfaceManager } from './create-surface-manager.ts'
@@ -148,7 +149,7 @@ export function useConversationSurfaces(inputs: ConversationSurfacesInputs) {
     resourceId: string | undefined,
     { overrides, ...reveal }: SurfaceRevealOptions & { overrides?: Partial<SurfaceInput> },
   ): Promise<boolean> {
-    if (!canShow(kind)) return false
+    if (!canShow(kind) || (!hasPanelRoom.value && active.value?.kind !== kind)) return false
     try {
       const input = { ...buildSurfaceInput(kind, resourceId), ...overrides }
       const opened = runtime.reveal(input, { ...reveal, capabilities: capabilities.value })

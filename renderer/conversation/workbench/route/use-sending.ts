@@ -61,6 +61,8 @@ export interface SendingInputs {
 /** The field on the screen. What is changed there can be undone. */
 export interface ComposerField {
   replaceText(start: number, end: number, text: string): void
+  /** When no input method composes a word there any more. */
+  whenComposed(): Promise<void>
 }
 
 /** What the user writes in each conversation, and its way to the agent. */
@@ -228,6 +230,8 @@ export function useSending(inputs: SendingInputs) {
       // Drawing another conversation takes longer than the message needs to reach the agent.
       await Promise.all([target.whenStored, Promise.race([target.whenHandedOver, delay(MAX_HAND_OVER_MS)])])
     }
+    // Whoever composes the next word already would get the sent text back with it, or lose the field under their hands.
+    if (isStillHere()) await composerField.value?.whenComposed()
     // The user may have gone elsewhere meanwhile. What they said is sent all the same.
     const goesOnThere = !bound && isStillHere()
     if (goesOnThere) binding.bindController(target)

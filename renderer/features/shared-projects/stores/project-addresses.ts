@@ -35,6 +35,9 @@ export interface ProjectAddressReader {
   open(entry: ProjectAddress, signal?: AbortSignal): Promise<unknown>
 }
 
+/** The folder isn't on the disk any more, so nothing can begin in it. */
+export class ProjectFolderGone extends Error {}
+
 const PAGE_SIZE = 50
 const MAX_ADDRESSES = 4096
 const MAX_NAME_LENGTH = 300

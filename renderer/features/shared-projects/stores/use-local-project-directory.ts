@@ -2,9 +2,15 @@ import { useRouter } from 'vue-router'
 import { useAuthStore } from '../../../shell/session/auth-store.ts'
 import { loadDesktopWorkspaces } from '../../../workspace-files/desktop-workspace-client.ts'
 import { ownWorkspaces } from '../../../agent-runtime/workspaces/own-workspaces.ts'
+import { hiddenWorkspacePaths } from '../../../workspace-files/hidden-workspace-paths.ts'
 import { workspaceName } from '../../../workspace-files/workspace-name.ts'
 import { readLocalAddresses } from './project-address-store.ts'
-import { createProjectAddressReader, type ProjectAddress, type ProjectAddressReader } from './project-addresses.ts'
+import {
+  createProjectAddressReader,
+  type ProjectAddress,
+  type ProjectAddressReader,
+  ProjectFolderGone,
+} from './project-addresses.ts'
 import { useLocalOwnerProjectNavigation } from './use-local-owner-project-navigation.ts'
 
 /** The folders of whoever is signed in now. One that is shared leads to its project. */
@@ -18,6 +24,10 @@ export function useLocalProjectDirectory(): ProjectAddressReader {
     read: readLocalAddresses,
     async open({ selectionId }) {
       if (await openIfShared(selectionId)) return
+      const workspace = (await loadDesktopWorkspaces()).find(({ id }) => id === selectionId)
+      if (!workspace || workspace.isMissing) throw new ProjectFolderGone()
+      // Where a task begins is on the page again, or it would begin elsewhere.
+      hiddenWorkspacePaths.unhide(workspace.path)
       await router.push({ path: '/workbench/new', query: { workspace_id: selectionId } })
     },
   })
