@@ -182,6 +182,7 @@ export const approval = record<ConversationApproval>({
         return detail.trim() ? detail : refuse(path, 'expected non-empty operation detail')
       },
       detailMode: oneOf('code', 'text'),
+      purpose: optionalText,
     }),
   ),
   id: id(ApprovalId),

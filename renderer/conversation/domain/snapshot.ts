@@ -177,6 +177,8 @@ export interface ApprovalOperation {
   readonly tool?: string
   readonly detail: string
   readonly detailMode: 'code' | 'text'
+  /** What it is for, in the agent's own words, which may be wrong. */
+  readonly purpose?: string
 }
 
 export interface ConversationArtifact {

@@ -49,7 +49,7 @@ function ordinaryApproval(descriptor: Untested<ApprovalDescriptorDocument>): App
   const { title, description, effect, session_reusable } = descriptor
   const tool = textOrEmpty(descriptor.tool)
   const given = membersOrNone(descriptor.arguments)
-  const purpose = tool === 'run_terminal_command' && purposeOf(textOrEmpty(given.description))
+  const purpose = COMMANDS.has(tool) && purposeOf(textOrEmpty(given.description))
   const code = trimmedText(given.command) || (Object.keys(given).length > 0 && JSON.stringify(given, null, 2))
   const detail = code || tool
   const leave = leaveAskedBy(descriptor)
@@ -105,6 +105,9 @@ function lastingOf(value: unknown): LastingLeaveDocument | null {
   if (!known || !Array.isArray(names) || !names.every((name) => typeof name === 'string')) return null
   return { for: known, names, ...(in_automation === true && { in_automation }) }
 }
+
+/** Their arguments say what they are for. */
+const COMMANDS: ReadonlySet<string> = new Set(['run_terminal_command', 'open_terminal'])
 
 /** What the model says that a command is for, if it fits into a line. */
 function purposeOf(description: string): string {

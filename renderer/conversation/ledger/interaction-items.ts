@@ -41,6 +41,7 @@ export function projectApproval(interaction: ChatInteraction, { askedAt, ...aske
         tool: approval_operation.tool,
         detail: approval_operation.detail,
         detailMode: approval_operation.detail_mode,
+        purpose: approval_operation.purpose,
       }),
     leave: interaction.approval_leave,
     choices: approval_session_reusable ? ['once', 'session', 'deny'] : ['once', 'deny'],

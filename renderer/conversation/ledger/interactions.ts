@@ -148,7 +148,7 @@ type QuestionFields = Pick<
 >
 
 function approvalFields(prompt: string): QuestionFields {
-  const { title, description, operation, sessionReusable, leave } = decodeApprovalDescriptor(prompt)
+  const { title, description, operation, purpose, sessionReusable, leave } = decodeApprovalDescriptor(prompt)
   return {
     interaction_type: 'approval',
     title,
@@ -158,6 +158,7 @@ function approvalFields(prompt: string): QuestionFields {
         ...(operation.tool && { tool: operation.tool }),
         detail: operation.detail,
         detail_mode: operation.detailMode,
+        ...(purpose && { purpose }),
       },
     }),
     ...(sessionReusable && { approval_session_reusable: true }),

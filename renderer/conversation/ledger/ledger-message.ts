@@ -113,7 +113,7 @@ export type ChatInteraction = {
   interaction_type: 'approval' | 'authorize' | 'confirm' | 'single_select' | 'multi_select' | 'text_input'
   title: string
   description?: string
-  approval_operation?: { tool?: string; detail: string; detail_mode: 'code' | 'text' }
+  approval_operation?: { tool?: string; detail: string; detail_mode: 'code' | 'text'; purpose?: string }
   approval_session_reusable?: true
   approval_leave?: AskedLeave
   options: { id: string; value: string; label: string; description?: string }[]

@@ -18,7 +18,7 @@ import {
   type WorkspaceOption,
 } from './automation-form.ts'
 import { describeRefusal, refusalReason, resolveJobStatusBadge } from './automation-labels.ts'
-import type { AutomationJob } from './automation-records.ts'
+import type { AutomationJob, Word } from './automation-records.ts'
 import { ALL_AUTOMATIONS, useAutomationTaskStore } from './automation-task-store.ts'
 import { useTaskConversations } from './use-task-conversations.ts'
 
@@ -116,8 +116,10 @@ export function useAutomationPage() {
     openForm(blankForm(context.workspaceId, context.sessionId))
   }
 
-  function openEditModal(job: AutomationJob): void {
+  async function openEditModal(job: AutomationJob): Promise<void> {
     const form = formFromJob(job)
+    // It may have been archived a moment ago.
+    if (form.sessionTarget === 'main') await conversations.readOlder()
     const isClosed = form.sessionTarget === 'main' && conversations.isClosed(form.sessionId)
     if (isClosed) form.sessionId = ''
     openForm(form, { job, form: { ...form } })
@@ -128,8 +130,8 @@ export function useAutomationPage() {
   }
 
   /** Its single time has passed. */
-  function askForNewTime(job: AutomationJob): void {
-    openEditModal(job)
+  async function askForNewTime(job: AutomationJob): Promise<void> {
+    await openEditModal(job)
     Object.assign(taskForm, { enabled: true, scheduleAtLocal: blankForm().scheduleAtLocal })
     formError.value = t('desktop.automation.newTimeNeeded')
   }
@@ -193,7 +195,7 @@ export function useAutomationPage() {
       clientFeedback.success(t(text), { source })
     } catch (error) {
       trackClientFailure('client.automation.toggle_failed', error, propertiesOf(job))
-      if (!job.enabled && refusalReason(error) === 'past') askForNewTime(job)
+      if (!job.enabled && refusalReason(error) === 'past') await askForNewTime(job)
       else showFailure(error, 'desktop.automation.updateStatusFailed')
     }
   }
@@ -202,6 +204,7 @@ export function useAutomationPage() {
     trackClientEvent('client.automation.run_enqueue_requested', propertiesOf(job))
     try {
       const { occurrenceId: occurrence_id, status: occurrence_status } = await tasks.runNow(job)
+      isOutdated = true
       const properties = { ...propertiesOf(job), occurrence_id, occurrence_status }
       trackClientEvent('client.automation.run_enqueued', properties, { success: true })
       clientFeedback.success(t('desktop.automation.runTriggered'), { source })
@@ -240,6 +243,8 @@ export function useAutomationPage() {
   let isMounted = false
   let isOutdated = false
   watch(conversations.listed, () => (isOutdated = true))
+  /** One that fails before it has a conversation changes nothing but its own record. */
+  const hasRunUnderWay = () => tasks.jobs.some(({ latestOccurrence: run }) => run && UNDER_WAY.has(run.status))
 
   async function refresh(silent: boolean): Promise<void> {
     nextRefreshAt = Infinity
@@ -252,7 +257,8 @@ export function useAutomationPage() {
     isMounted = true
     void refresh(false)
     clock = setInterval(() => {
-      const isDue = Date.now() >= nextRefreshAt || (isOutdated && nextRefreshAt < Infinity)
+      const hasNews = isOutdated || hasRunUnderWay()
+      const isDue = Date.now() >= nextRefreshAt || (hasNews && nextRefreshAt < Infinity)
       if (isDue && document.visibilityState === 'visible') void refresh(true)
     }, CLOCK_MS)
   })
@@ -304,6 +310,8 @@ export function useAutomationPage() {
 }
 
 export type AutomationPageState = ReturnType<typeof useAutomationPage>
+
+const UNDER_WAY: ReadonlySet<string> = new Set<Word<'occurrenceStatus'>>(['queued', 'claimed', 'running'])
 
 const PRIMARY_LABELS = {
   once: 'desktop.automation.executionTime',

@@ -1,4 +1,5 @@
 import type { AutomationJobSchedule } from '@quillstead/types/interaction-documents'
+import { interfaceLocale } from './i18n.ts'
 import { describeClock, timeFormat } from './time-text.ts'
 import { translate } from './translate.ts'
 
@@ -11,18 +12,50 @@ export function formatSchedule(schedule: AutomationJobSchedule): string {
       return formatInterval(Math.max(1, Math.floor(schedule.everyMs)))
     case 'cron': {
       const { expr: rule, tz: zone } = schedule
-      const daily = dailyTimeOf(rule)
-      if (daily) {
-        const time = describeClock(new Date(2000, 0, 1, daily.hour, daily.minute))
-        return !zone || zone === systemTimeZone()
-          ? translate('desktop.automation.scheduleLabel.daily', { time })
-          : translate('desktop.automation.scheduleLabel.dailyInZone', { time, zone })
-      }
-      return zone
-        ? translate('desktop.automation.scheduleLabel.cronInZone', { rule, zone })
-        : translate('desktop.automation.scheduleLabel.cron', { rule })
+      const days = daysInWords(rule)
+      const text = days ?? translate('desktop.automation.scheduleLabel.cron', { rule })
+      // Whoever reads it has their own clock in mind.
+      return !zone || zone === systemTimeZone()
+        ? text
+        : translate('desktop.automation.scheduleLabel.inZone', { text, zone })
     }
   }
+}
+
+/** Nothing for rules that are more than days and a time. */
+function daysInWords(rule: string): string | undefined {
+  const [, minute, hour, monthDays, weekdays] = RULE_OF_DAYS.exec(rule.trim()) ?? []
+  if (!minute || !hour || !monthDays || !weekdays) return undefined
+  const time = describeClock(new Date(2000, 0, 1, clamp(Number(hour), 23), clamp(Number(minute), 59)))
+  if (monthDays === '*' && weekdays === '*') return translate('desktop.automation.scheduleLabel.daily', { time })
+  if (monthDays === '*') {
+    const days = weekdaysOf(weekdays)
+    if (!days) return undefined
+    if (days.join() === '1,2,3,4,5') return translate('desktop.automation.scheduleLabel.weekdays', { time })
+    // The first day of 2023 was a Sunday.
+    const names = days.map((day) => timeFormat({ weekday: 'long' }).format(new Date(2023, 0, 1 + day)))
+    return translate('desktop.automation.scheduleLabel.weekly', { time, days: together(names) })
+  }
+  const isPlain = weekdays === '*' && monthDays.split(',').every((day) => Number(day) >= 1 && Number(day) <= 31)
+  if (!isPlain) return undefined
+  return translate('desktop.automation.scheduleLabel.monthly', { time, days: together(monthDays.split(',')) })
+}
+
+/** From 0, Sunday, on. Nothing for steps and what is no day. */
+function weekdaysOf(list: string): number[] | undefined {
+  const days = list.split(',').flatMap((part) => {
+    const [first = -1, last = first, ...rest] = part.split('-').map((day) => {
+      const index = WEEKDAYS.indexOf(day.toLowerCase())
+      return index < 0 && /^[0-7]$/.test(day) ? Number(day) : index
+    })
+    if (first < 0 || last < first || rest.length > 0) return [Number.NaN]
+    return Array.from({ length: last - first + 1 }, (_, index) => (first + index) % 7)
+  })
+  return days.some(Number.isNaN) ? undefined : [...new Set(days)].sort((one, other) => one - other)
+}
+
+function together(parts: readonly string[]): string {
+  return new Intl.ListFormat(interfaceLocale.value, { type: 'conjunction' }).format(parts)
 }
 
 function formatInterval(ms: number): string {
@@ -55,6 +88,8 @@ export function systemTimeZone(): string {
   }
 }
 
+const RULE_OF_DAYS = /^(\d{1,2})\s+(\d{1,2})\s+(\*|\d{1,2}(?:,\d{1,2})*)\s+\*\s+(\*|[\w,-]+)$/
+const WEEKDAYS = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat']
 const DAILY_RULE = /^(\d{1,2})\s+(\d{1,2})\s+\*\s+\*\s+\*$/
 const TIMESTAMP = { year: 'numeric', month: 'numeric', day: 'numeric', hour: 'numeric', minute: '2-digit' } as const
 const MINUTE_MS = 60_000

@@ -13,6 +13,11 @@ test.each<[string, Partial<ConversationEntry>, object]>([
     { title: 'commandConfirmTitle', description: '', detail: 'ls', detailMode: 'code', severity: 'warning' },
   ],
   [
+    'what a command is for, the agent says itself',
+    { approvalOperation: { detail: 'ls', detailMode: 'code', purpose: 'Looks around' } },
+    { description: '', detail: 'ls', purpose: 'Looks around' },
+  ],
+  [
     'a secret names its variable',
     { approvalKind: 'secret', approvalResponseMode: 'secret', approvalInputLabel: 'KEY' },
     { title: 'secretTitle', detail: 'secretDetail KEY', detailMode: 'input', envVar: 'KEY' },

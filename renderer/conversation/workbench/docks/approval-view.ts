@@ -20,6 +20,8 @@ export interface ApprovalView {
   description: string
   detail: string
   detailMode: ApprovalOperation['detailMode'] | 'address' | 'choices' | 'input'
+  /** What the agent says that it is for. */
+  purpose?: string
   /** What to know before it is allowed for longer, and how the button for that names it. */
   lastingNote?: string
   lastingLabel?: string
@@ -48,6 +50,7 @@ export function approvalView(entry: ConversationEntry, t: typeof translate): App
     detail:
       operation?.detail ?? (kind === 'secret' && label ? t('desktop.chat.approval.secretDetail', { env: label }) : ''),
     detailMode: operation?.detailMode ?? DETAIL_MODES[entry.approvalResponseMode ?? 'decision'],
+    ...(entry.approvalOperation?.purpose && { purpose: entry.approvalOperation.purpose }),
     severity: kind === 'sudo' ? 'critical' : kind === 'clarify' ? 'info' : 'warning',
     ...(isLasting && { lastingNote: lastingNote(entry, t), lastingLabel: lastingLabel(entry, t) }),
     updatedAt: entry.updatedAt,

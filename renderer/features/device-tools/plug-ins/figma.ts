@@ -25,8 +25,7 @@ export const figmaPlugin: PluginDefinition = {
   id: 'figma',
   localizationKey: 'figma',
   displayName: 'Figma',
-  description:
-    'Read, create, inspect, and iteratively edit native Figma designs across pages through one Quillstead-managed connection.',
+  description: 'Read the designs that are open in Figma.',
   iconUrl: builtinBrandIconUrl('figma'),
   version: '2.0.1',
   officialSource: {

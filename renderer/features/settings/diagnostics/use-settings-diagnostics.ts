@@ -170,7 +170,14 @@ function useWorkspaceFolders() {
 }
 
 /** The folder of the last conversation is forgotten too: the next one begins as the first did. */
-function resetPreferences(shellPreferences: AppPreferencesStore) {
+async function resetPreferences(shellPreferences: AppPreferencesStore) {
+  const isMeant = await clientFeedback.confirmAsync({
+    title: translate('desktop.settings.diagnostics.clientData.resetQuestion'),
+    description: translate('desktop.settings.diagnostics.clientData.resetBody'),
+    okText: translate('desktop.settings.diagnostics.clientData.action'),
+    variant: 'danger',
+  })
+  if (!isMeant) return
   restorePreferences({ settings: useDesktopSettings(), shellPreferences })
   rememberedWorkspace.forget()
   clientFeedback.success(translate('desktop.settings.diagnostics.clientData.resetSuccess'), { source })

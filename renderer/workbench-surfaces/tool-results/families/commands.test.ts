@@ -35,6 +35,14 @@ test.each<[string, unknown, unknown]>([
   expect(commandOutputBlocks(call, result)).toEqual(blocks)
 })
 
+test('what a command is for stands above it', () => {
+  const call = aCall('device.terminal.exec@2', { arguments: { command, description: 'Shrinks the photos' } })
+  expect(commandOutputBlocks(call, { stdout: '', exit_code: 0 })).toEqual([
+    { kind: 'keyValues', rows: [expect.objectContaining({ label: 'Purpose', value: 'Shrinks the photos' })] },
+    typed(`$ ${command}`),
+  ])
+})
+
 test('other tools show as commands only when they have printed something', () => {
   const call = aCall('notes')
   expect([commandOutputBlocks(call, 'ok'), commandOutputBlocks(call, { notes: [] })]).toEqual([null, null])

@@ -25,7 +25,9 @@ export const commandOutputBlocks: Family = (call, value) => {
   const report = structuredReportBlocks(printed, exitRow)
   if (report.length > 0) return [...report, ...codeBlocks(complained)]
   const command = firstTrimmedText(call.arguments?.command, call.arguments?.cmd)
-  return [...rowBlocks(exitRow), ...promptBlocks(command, printed), ...codeBlocks(complained)]
+  const purpose = command && firstTrimmedText(call.arguments?.description)
+  const purposeRow = purpose ? commonRow('description', 'purpose', purpose) : undefined
+  return [...rowBlocks(purposeRow, exitRow), ...promptBlocks(command, printed), ...codeBlocks(complained)]
 }
 
 /** Tools for texts and dates count too: "update" holds "date". */

@@ -40,6 +40,7 @@ export type ToolResultTextKey =
   | 'document'
   | 'entries'
   | 'exitCode'
+  | 'purpose'
   | 'fileContent'
   | 'images'
   | 'lint'
