@@ -38,8 +38,8 @@ export interface LocalServicesOptions {
   apiOrigin: string
   /** A cloud service that runs already, for development and tests. */
   cloudPort: number | null
-  /** The skills that the cloud service publishes; none without it. */
-  marketSkillsRoot?: string
+  /** The application’s own: the cloud service publishes the skills and cases in it, and none without it. */
+  resourcesRoot?: string
   /** Where pages come from besides the application's own origin. */
   developmentServerUrl: string | null
   notice: ShowNotice
@@ -47,7 +47,7 @@ export interface LocalServicesOptions {
 }
 
 export function createLocalServices(options: LocalServicesOptions): LocalServices {
-  const { version, apiOrigin, marketSkillsRoot, developmentServerUrl, notice, log = console } = options
+  const { version, apiOrigin, resourcesRoot, developmentServerUrl, notice, log = console } = options
   const isLocal = apiOrigin === CLOUD_ORIGIN
   let { cloudPort } = options
   let cloud: Cloud | null = null
@@ -65,7 +65,7 @@ export function createLocalServices(options: LocalServicesOptions): LocalService
         withdraw: notices.withdraw,
         channelHome: () => homes?.channels ?? null,
         templateHome: () => homes?.templates ?? null,
-        marketSkillsRoot,
+        resourcesRoot,
         log,
       })
       return cloud.port

@@ -40,7 +40,7 @@ const localServices = createLocalServices({
   version,
   apiOrigin,
   cloudPort: localCloudPort,
-  marketSkillsRoot: path.join(appRoot, 'resources/market-skills'),
+  resourcesRoot: path.join(appRoot, 'resources'),
   developmentServerUrl,
   notice: (owner, notice) => host?.dialogs.notice(owner, notice),
 })

@@ -23,7 +23,7 @@ const cloud = await createCloud({
   pageOrigins: [PAGE_ORIGIN, ...(pageServer ? [new URL(pageServer).origin] : [])],
   version: '0.0.0',
   shareOrigin,
-  marketSkillsRoot: path.join(import.meta.dirname, '../../resources/market-skills'),
+  resourcesRoot: path.join(import.meta.dirname, '../../resources'),
   deliver: ({ subject, code }) => console.log(`${subject}: ${code}`),
   codePlace: CODE_WITH_HOST,
   paused: (email, until) => {

@@ -53,7 +53,7 @@ export function temporaryFolder(): string {
 export async function startTestService(
   dir = temporaryFolder(),
   shareOrigin?: string,
-  options?: Pick<ServiceOptions, 'lookUp' | 'channelHome' | 'templateHome' | 'marketSkillsRoot' | 'paused'>,
+  options?: Pick<ServiceOptions, 'lookUp' | 'channelHome' | 'templateHome' | 'resourcesRoot' | 'paused'>,
 ): Promise<TestService> {
   const mails: Mail[] = []
   const logged: unknown[][] = []

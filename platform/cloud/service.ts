@@ -54,8 +54,8 @@ export interface ServiceOptions {
   channelHome?(): ChannelHome | null
   /** The same for their templates for presentations. */
   templateHome?(): TemplateHome | null
-  /** The skills that it publishes; none without it. */
-  marketSkillsRoot?: string
+  /** Holds the skills and cases that it publishes; none without it. */
+  resourcesRoot?: string
   /** Instead of the usual ones, each of which keeps a processor busy for a while. */
   passwords?: Passwords
   /** Instead of the system's resolver. */
@@ -83,6 +83,7 @@ export async function startService(options: ServiceOptions): Promise<Service> {
   const { dir, pageOrigins, version, shareOrigin, deliver, withdraw, paused, now = Date.now, lookUp, log } = options
   const { channelHome = () => null, templateHome = () => null, codePlace = CODE_OVER_PAGE } = options
   const { passwords = createPasswords() } = options
+  const resourcesIn = (name: string) => options.resourcesRoot && path.join(options.resourcesRoot, name)
   const store = openStore(dir)
   const accounts = createAccounts(store)
   const logins = createLogins(store, now)
@@ -115,9 +116,9 @@ export async function startService(options: ServiceOptions): Promise<Service> {
   servePresentationTemplates(app, { findHome: templateHome, uploadFolder: path.join(dir, 'uploads') })
   servePublications(app, { store, origin: shareOrigin, now })
   serveReports(app)
-  serveSkillMarket(app, options.marketSkillsRoot)
+  serveSkillMarket(app, resourcesIn('market-skills'))
   serveTaskHub(app, { store, now, lookUp })
-  serveCaseShowcases(app, store)
+  serveCaseShowcases(app, store, resourcesIn('cases'))
   serveUpdateFeed(app, version)
   await app.ready()
 

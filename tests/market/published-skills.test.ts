@@ -11,13 +11,13 @@ import type { HttpClient } from '../../renderer/shell/http/http-client.ts'
 import { createQuillsteadSkillArchiveDownloader } from '../../shell/skills/skill-archive-downloader.ts'
 import { openAgentWithSkills } from './device-skills.ts'
 
-const marketSkillsRoot = path.join(import.meta.dirname, '../../resources/market-skills')
+const resourcesRoot = path.join(import.meta.dirname, '../../resources/market-skills')
 
 /** The page's market over the real service, shell and device. */
 async function openMarket(language: string) {
   const { agent, access } = await openAgentWithSkills()
   const catalog = createRuntimeSkillCatalog(access)
-  const service = await startTestService(undefined, undefined, { marketSkillsRoot })
+  const service = await startTestService(undefined, undefined, { resourcesRoot })
   const token = await signInByCode(service)
   const ask = async (route: string, body?: object) => {
     const { status, json } = await service.ask(route, { token, body, headers: { 'accept-language': language } })
@@ -76,7 +76,7 @@ test('skills are found by their category and by words of either language', async
 
 test('the script that checks tables finds what is wrong, and adds up numbers of both kinds', async () => {
   const { agent } = await openMarket('en-US')
-  const script = path.join(marketSkillsRoot, 'check-table/scripts/check-table.mjs')
+  const script = path.join(resourcesRoot, 'check-table/scripts/check-table.mjs')
   const check = async (text: string) => {
     const table = path.join(agent.workspace, 'table.csv')
     await writeFile(table, text)

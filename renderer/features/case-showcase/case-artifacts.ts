@@ -4,6 +4,7 @@ import {
   type ArtifactReadResult,
   type ArtifactRepository,
 } from '../../artifacts/model/artifact-repository.ts'
+import type { PresentationRecord } from '../../artifacts/model/presentation-record.ts'
 import type { PreviewArtifact } from '../../artifacts/model/preview-artifact.ts'
 import type { ConversationEntryArtifact } from '../../conversation/domain/entry.ts'
 import { translate } from '../../shell/text/translate.ts'
@@ -83,6 +84,7 @@ export function createCaseArtifactRepository(current: () => CaseShowcase | undef
         isBinary: text === '',
         ...(text && { textContent: text, editable: false }),
         ...pictureIn(asset?.preview ?? ''),
+        ...(asset?.slides.length && { presentation: presentationOf(asset) }),
         openable: false,
         truncated: asset?.truncated ?? false,
       }
@@ -113,6 +115,16 @@ function kindOf(mediaType: string): PreviewArtifact['kind'] {
   const [family = ''] = mediaType.split('/')
   if (family === 'image' || family === 'video' || family === 'audio' || family === 'text') return family
   return /\b(json|xml|yaml)\b/.test(mediaType) ? 'text' : 'file'
+}
+
+function presentationOf({ name, slides }: CaseAsset): PresentationRecord {
+  return {
+    path: name,
+    editable: false,
+    slides: slides.map(({ title, picture }, index) => {
+      return { index, page_id: String(index), title, image_path: '', image_url: picture }
+    }),
+  }
 }
 
 /** A preview may be an address, or the picture itself. */

@@ -53,6 +53,8 @@ export interface CaseAsset {
   /** As much of the text as was published. */
   readonly text: string
   readonly truncated: boolean
+  /** Of a presentation, each with its picture. */
+  readonly slides: ReadonlyArray<{ readonly title: string; readonly picture: string }>
   readonly origin: { readonly messageId: string } & Omit<CaseTarget, 'runId'>
 }
 
@@ -127,6 +129,9 @@ function readAsset(asset: JsonObject): CaseAsset {
     relativePath: textOrEmpty(metadata.relative_path),
     text: firstText(metadata, 'content_preview', 'text_preview') || preview,
     truncated: metadata.truncated === true,
+    slides: recordsOf(metadata.slides).map((slide) => {
+      return { title: textOrEmpty(slide.title), picture: textOrEmpty(slide.picture) }
+    }),
     origin: { ...readTarget(origin), messageId: firstText(origin, 'message_id', 'messageId') },
   }
 }

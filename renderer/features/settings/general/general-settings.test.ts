@@ -1,6 +1,6 @@
 import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
 import { createPinia } from 'pinia'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type App, defineComponent, h, type Component } from 'vue'
 import { installDesktopBridge } from '../../../shell/bridge/desktop-bridge.fixture.ts'
 import { clientFeedback, type ClientConfirmRequest } from '../../../shell/feedback/client-feedback.ts'
@@ -139,7 +139,9 @@ test('what is kept of attachments is shown, and cleared kind by kind once the us
 
 test('the defaults bring back how everything looked, and leave what was written down alone', async () => {
   installDesktopBridge(() => [])
-  let restore = () => {}
+  let restore = async () => {}
+  const ask = vi.spyOn(clientFeedback, 'confirmAsync').mockResolvedValueOnce(false).mockResolvedValueOnce(true)
+  onTestFinished(() => ask.mockRestore())
   await show(
     defineComponent(() => {
       restore = useSettingsDiagnostics().resetPreferences
@@ -151,7 +153,9 @@ test('the defaults bring back how everything looked, and leave what was written 
   preferences.save({ ...preferences.load(), theme: 'night', sidebar: 'compact' })
   settings.saveGeneralSettings({ startupTarget: 'last_session' })
   localStorage.setItem('user_info', 'ann')
-  restore()
+  await restore()
+  expect(preferences.load().theme).toBe('night')
+  await restore()
   stop()
   expect(seen).toHaveBeenLastCalledWith({ schemaVersion: 1, theme: 'paper', sidebar: 'auto' })
   expect(settings.loadGeneralSettings()).toEqual(settings.defaultGeneralSettings)
