@@ -71,27 +71,33 @@ test('a goal is read and rewritten in the line above the text', async () => {
   expect(await faults()).toEqual([])
 })
 
-test('whoever is writing when the agent asks decides nothing, and finds the text again', async () => {
+test('whoever is writing when the agent asks decides nothing, and goes on below the question', async () => {
   await open('')
   await field().pressSequentially('Please wait')
   await page.keyboard.press('ArrowLeft')
   const presses = await watchPresses()
   await ask('long')
-  await expect.poll(() => dock('Allow this command?').evaluate((dock) => dock === document.activeElement)).toBe(true)
+  await dock('Allow this command?').waitFor()
   await page.keyboard.type(' a minute\n')
   expect(await presses()).toBe(0)
+  expect(await field().inputValue()).toBe('Please wai a minutet')
 
   await ask('')
-  await page.keyboard.type('!')
-  expect(await field().inputValue()).toBe('Please wai!t')
-
+  await dock('Allow this command?').waitFor({ state: 'detached' })
   await page.keyboard.type(' @term')
   const offered = page.getByRole('option', { name: 'Terminal' })
   await offered.waitFor()
   await ask('long')
-  await offered.waitFor({ state: 'detached' })
-  await ask('')
-  await offered.waitFor()
+  await dock('Allow this command?').waitFor()
+  expect(await offered.isVisible()).toBe(true)
+})
+
+test('a question takes the place of an empty field', async () => {
+  await open('')
+  await field().waitFor()
+  await ask('long')
+  await expect.poll(() => dock('Allow this command?').evaluate((dock) => dock === document.activeElement)).toBe(true)
+  expect(await field().count()).toBe(0)
 })
 
 test('a second click doesn’t decide the next question', async () => {

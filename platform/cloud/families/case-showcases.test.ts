@@ -19,7 +19,9 @@ test('published cases are listed by their cards, and each can be read whole', as
 })
 
 test('the shipped cases come in the reader’s language, and figures in their answers add up', async () => {
-  const service = await startTestService({ resourcesRoot: path.join(import.meta.dirname, '../../../resources') })
+  const service = await startTestService(undefined, undefined, {
+    resourcesRoot: path.join(import.meta.dirname, '../../../resources'),
+  })
   const token = await signInByCode(service)
   for (const [language, total] of [
     ['en', '€108,500'],
