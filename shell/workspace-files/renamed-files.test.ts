@@ -1,6 +1,7 @@
 import { mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import type { WorkspaceFileRenamed } from '@quillstead/types/workspace-files'
 import { expect, onTestFinished, test } from 'vitest'
 import { createRenamedFiles } from './renamed-files.ts'
 import type { AuthorizedPayload } from './workspace-paths.ts'
@@ -22,7 +23,7 @@ async function openFolder() {
     rename: (from: string, to: string) =>
       files.remember(payload(from), async () => {
         await rename(at(from), at(to))
-        return { oldPath: at(from), newPath: at(to) }
+        return { oldPath: at(from), newPath: at(to) } as WorkspaceFileRenamed
       }),
     remove: (name: string) => files.forget(payload(name), () => rm(at(name))),
     follow: async (name: string) => path.relative(root, String((await files.follow(payload(name)))['path'])),

@@ -29,7 +29,7 @@ test('the shipped cases come in the reader’s language, and figures in their an
   ] as const) {
     const ask = (name: string) =>
       service.ask(`GET /v1/case-showcases${name}`, { token, headers: { 'accept-language': language } })
-    const { items } = (await ask('')).json.data as { items: { id: string }[] }
+    const { items } = (await ask('')).json.data as unknown as { items: { id: string }[] }
     expect(items.map(({ id }) => id)).toEqual(
       ['quarter-slides', 'invoices-workbook', 'studio-page'].map((name) => `${name}-${language}`),
     )
