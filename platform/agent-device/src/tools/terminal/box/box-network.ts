@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { readFile, realpath } from 'node:fs/promises'
+import { access, constants, readFile, realpath } from 'node:fs/promises'
 import { promisify } from 'node:util'
 import { deviceEnvironment, installedProgram } from '../../../terminals/program-start.ts'
 import { handOver, type KeptFolder } from './kept-folders.ts'
@@ -35,6 +35,12 @@ export async function boxNetwork(kept: KeptFolder, keepsDesktopAway: boolean): P
 export async function canKeepDesktopAway(): Promise<boolean> {
   const program = installedProgram(PROGRAM)
   if (process.getuid?.() === 0 || !program) return false
+  // Without it the program fails, but leaves a process behind.
+  const hasTunnels = await access('/dev/net/tun', constants.R_OK | constants.W_OK).then(
+    () => true,
+    () => false,
+  )
+  if (!hasTunnels) return false
   const options = { env: deviceEnvironment(), timeout: 5000 }
   return promisify(execFile)(program, [...OWN_NETWORK, '--', 'true'], options).then(
     () => true,
