@@ -11,7 +11,7 @@ import type { HttpClient } from '../../renderer/shell/http/http-client.ts'
 import { createQuillsteadSkillArchiveDownloader } from '../../shell/skills/skill-archive-downloader.ts'
 import { openAgentWithSkills } from './device-skills.ts'
 
-const resourcesRoot = path.join(import.meta.dirname, '../../resources/market-skills')
+const resourcesRoot = path.join(import.meta.dirname, '../../resources')
 
 /** The page's market over the real service, shell and device. */
 async function openMarket(language: string) {
@@ -76,7 +76,7 @@ test('skills are found by their category and by words of either language', async
 
 test('the script that checks tables finds what is wrong, and adds up numbers of both kinds', async () => {
   const { agent } = await openMarket('en-US')
-  const script = path.join(resourcesRoot, 'check-table/scripts/check-table.mjs')
+  const script = path.join(resourcesRoot, 'market-skills/check-table/scripts/check-table.mjs')
   const check = async (text: string) => {
     const table = path.join(agent.workspace, 'table.csv')
     await writeFile(table, text)

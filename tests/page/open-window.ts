@@ -28,7 +28,7 @@ export async function openWindow(folder: string, cloudPort: number | null = null
     version: '1.0.0',
     apiOrigin: CLOUD_ORIGIN,
     cloudPort,
-    resourcesRoot: path.join(import.meta.dirname, '../../resources/market-skills'),
+    resourcesRoot: path.join(import.meta.dirname, '../../resources'),
     developmentServerUrl: null,
     notice: (_owner, notice) => void (code = notice.text),
   })
