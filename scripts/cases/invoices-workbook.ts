@@ -32,7 +32,7 @@ export function invoicesWorkbook(language: Language): CaseScript {
       `${say('Invoice', '发票')} ${invoice.number}, ${invoice.day}`,
       ...('delivery' in invoice ? [`${say('For delivery', '对应送货单')} ${invoice.delivery}`] : []),
       `${say('Net', '不含税')} ${money(say, invoice.net)}`,
-      `${say('VAT', '增值税')} ${rate} % ${money(say, invoice.tax)}`,
+      `${say('VAT', '增值税')} ${rate}% ${money(say, invoice.tax)}`,
       `${say('To pay', '应付')} ${money(say, invoice.total)}`,
     ].join('\n')
 
@@ -60,7 +60,7 @@ ${table([
     amount(tax),
     `=E${index + 2}+F${index + 2}`,
   ]),
-  [say('Together', '合计'), '', '', '', ...['E', 'F', 'G'].map((column) => `=SUM(${column}2:${column}${last})`)],
+  [say('Total', '合计'), '', '', '', ...['E', 'F', 'G'].map((column) => `=SUM(${column}2:${column}${last})`)],
 ])}
 
 # ${overview}
@@ -71,7 +71,7 @@ ${table([
     kind,
     `=SUMIF('${sheet}'!D2:D${last},A${index + 2},'${sheet}'!E2:E${last})`,
   ]),
-  [say('Together', '合计'), `=SUM(B2:B${Object.keys(kinds).length + 1})`],
+  [say('Total', '合计'), `=SUM(B2:B${Object.keys(kinds).length + 1})`],
 ])}
 `
   const total = sum(invoices.map((invoice) => invoice.total))
@@ -103,14 +103,14 @@ ${table([
       ],
       [
         say(
-          `**${file}** holds all six invoices: ${money(say, total)} to pay, ${money(say, net)} of it net. The second sheet adds them up by kind, and goes on calculating when you add rows.
+          `**${file}** holds all six invoices: ${money(say, total)} to pay, ${money(say, net)} of it net. The second sheet adds them up by kind, and goes on calculating when you change a figure.
 
 **One of them looks wrong.** ${first!.from} has charged delivery L-2207 twice, on 3 July and on 4 September: ${money(say, second!.total)} each time. Ask them before you pay ${second!.number}.
 
 Material is the largest item, with ${money(say, material)}. Without the second invoice it would be ${money(say, material - second!.net)}.`,
-          `**${file}** 包含全部六张发票：应付 ${money(say, total)}，其中不含税 ${money(say, net)}。第二张工作表按类别汇总，之后添加行会自动重新计算。
+          `**${file}** 包含全部六张发票：应付 ${money(say, total)}，其中不含税 ${money(say, net)}。第二张工作表按类别汇总，改动数字后会自动重新计算。
 
-**有一张看起来不对。** ${first!.from} 对送货单 L-2207 开了两次票，分别是 7 月 3 日和 9 月 4 日，每次 ${money(say, second!.total)}。支付 ${second!.number} 之前请先问清楚。
+**有一张看起来不对**。${first!.from}对送货单 L-2207 开了两次票，分别是 7 月 3 日和 9 月 4 日，每次 ${money(say, second!.total)}。支付 ${second!.number} 之前请先问清楚。
 
 材料是最大的一项，共 ${money(say, material)}。去掉第二张发票后是 ${money(say, material - second!.net)}。`,
         ),

@@ -16,10 +16,10 @@ export function quarterSlides(language: Language): CaseScript {
   const totals = { shop: sum(SUMMER.shop), markets: sum(SUMMER.markets), online: sum(SUMMER.online) }
   const spring = sum(Object.values(SPRING))
   const summer = sum(Object.values(totals))
-  const growth = (now: number, before: number) => `+${Math.round((now / before - 1) * 100)} %`
-  const share = (part: number, whole: number) => `${Math.round((part / whole) * 100)} %`
+  const growth = (now: number, before: number) => `+${Math.round((now / before - 1) * 100)}%`
+  const share = (part: number, whole: number) => `${Math.round((part / whole) * 100)}%`
   const euros = (amount: number) => money(say, amount * 100)
-  const short = (amount: number) => `${say('€', '¥')}${(amount / 1000).toFixed(1)} k`
+  const short = (amount: number) => say(`€${(amount / 1000).toFixed(1)}k`, `¥${(amount / 10_000).toFixed(2)} 万`)
 
   const header = say('Month,Shop,Markets,Online', '月份,门店,市集,线上')
   const rows = months.map((month, index) => [month, ...CHANNELS.map((name) => SUMMER[name][index])].join(','))
@@ -51,7 +51,7 @@ export function quarterSlides(language: Language): CaseScript {
       ),
       chart: {
         type: 'column',
-        unit: say('€', '¥'),
+        unit: say('€', '元'),
         categories: months,
         series: CHANNELS.map((name) => ({ name: names[name], values: SUMMER[name] })),
       },
@@ -67,7 +67,7 @@ export function quarterSlides(language: Language): CaseScript {
           euros(totals[name]),
           growth(totals[name], SPRING[name]),
         ]),
-        [say('Together', '合计'), euros(spring), euros(summer), growth(summer, spring)],
+        [say('Total', '合计'), euros(spring), euros(summer), growth(summer, spring)],
       ],
     },
     {
@@ -87,8 +87,8 @@ export function quarterSlides(language: Language): CaseScript {
     folder: say('Ceramics studio', '陶艺工作室'),
     files: { [file]: `${[header, springRow, ...rows].join('\n')}\n` },
     request: say(
-      `Make slides of ${file} for Iris: what went well this quarter, and what we should do next.`,
-      `把 ${file} 做成给周玥看的幻灯片：这个季度哪里做得好，接下来该做什么。`,
+      `Make slides of ${file} for Iris: what went well this quarter, and what we should do next. September had three Saturdays of rain.`,
+      `把${file} 做成给周玥看的幻灯片：这个季度哪里做得好，接下来该做什么。9 月有三个周六在下雨。`,
     ),
     turns: [
       [
@@ -110,14 +110,14 @@ export function quarterSlides(language: Language): CaseScript {
 - **Online carries it**: ${growth(totals.online, SPRING.online)}, and ${share(totals.online, summer)} of all sales.
 - **Markets are the weak spot.** September brought a third less than August there.
 
-That rain was the reason is my guess: the figures fit it, but don’t prove it. Please check that before you show slide 3.`,
+That the rain was the reason is my guess: the figures fit it, but don’t prove it. Please check that before you show slide 3.`,
           `幻灯片已放进你的文件夹，主要讲三件事：
 
 - **${euros(summer)}，这是你们最好的一个季度**，比春季 ${growth(summer, spring)}。
 - **增长靠的是线上**：${growth(totals.online, SPRING.online)}，占全部销售额的 ${share(totals.online, summer)}。
-- **市集是弱点。** 9 月比 8 月少了三分之一。
+- **市集是弱点**。9 月比 8 月少了三分之一。
 
-“下雨”是我的推测：数字吻合，但不能证明。展示第 3 页之前请先确认。`,
+原因在下雨，是我的推测：数字吻合，但不能证明。展示第 3 页之前请先确认。`,
         ),
       ],
     ],

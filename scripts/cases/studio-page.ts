@@ -46,16 +46,16 @@ Mail: studio@lindqvist.example
         say(
           `**${file}** is one file that you can put on any web space. Day and place come first; each of the three times has a button that opens a mail with the right subject.
 
-Two things to decide:
+Please check two things:
 
 - Seats aren’t counted. When a time is full, delete its button.
-- I left out the plum cake’s recipe, but not the cake.`,
+- Half an hour at the wheel is my guess. Your notes don’t say how long it takes.`,
           `**${file}** 只有一个文件，放到任何网站空间都能用。日期和地点在最前面；三个时间各有一个按钮，点开就是写好主题的邮件。
 
-有两点需要你决定：
+请确认两点：
 
 - 页面不会统计位置。某一场满了，删掉它的按钮即可。
-- 李子蛋糕写进去了，配方没有写。`,
+- 每场半小时是我估计的，笔记里没有写时长。`,
         ),
       ],
     ],
