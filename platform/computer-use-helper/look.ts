@@ -34,6 +34,7 @@ export async function describeWindows(desktop: Desktop) {
       isFocused: window.isActive,
       isMinimized: window.isMinimized,
       isMaximized: window.isMaximized,
+      isOwn: window.isOwn,
     }),
   )
 }

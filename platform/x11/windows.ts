@@ -29,6 +29,21 @@ export async function listWindows(connection: XConnection): Promise<XWindow[]> {
   return windows.filter((window) => window !== null)
 }
 
+/** The window that takes what happens at a point of the display, counted in pixels. A menu belongs to whoever opened it. */
+export async function windowAt(connection: XConnection, { x, y }: { x: number; y: number }): Promise<number | null> {
+  const { root, property } = connection
+  const ids = new Set(await windowIds(connection))
+  const topmost = await childAt(connection, root, { x, y })
+  // Window managers put a frame around each window.
+  for (let id = topmost; id; id = await childAt(connection, id, { x, y })) if (ids.has(id)) return id
+  if (!topmost) return null
+  const [opener = 0] = numbersOf(await property(topmost, 'WM_TRANSIENT_FOR'))
+  if (ids.has(opener)) return opener
+  const [processId] = numbersOf(await property(topmost, '_NET_WM_PID'))
+  const windows = processId ? await listWindows(connection) : []
+  return windows.find((window) => window.processId === processId)?.id ?? null
+}
+
 /** Brings the window to the front, with the keyboard. */
 export async function activateWindow(connection: XConnection, id: number): Promise<void> {
   const { client, root } = connection
@@ -105,6 +120,14 @@ async function describeWindow(connection: XConnection, id: number, active: numbe
     if (isGone(error)) return null
     throw error
   }
+}
+
+async function childAt(connection: XConnection, parent: number, { x, y }: { x: number; y: number }) {
+  const { ask, client, root } = connection
+  const { child } = await ask<{ child: number }>((done) =>
+    client.TranslateCoordinates(root, parent, Math.round(x), Math.round(y), done),
+  )
+  return child || null
 }
 
 const BAD_WINDOW = 3

@@ -65,7 +65,7 @@ Version: ${version.replace('-', '~')}
 Architecture: ${DEBIAN_ARCHITECTURE}
 Maintainer: Quillstead <packages@quillstead.invalid>
 Depends: chromium | google-chrome-stable | microsoft-edge-stable, xdg-utils, ca-certificates, libstdc++6, libc6 (>= 2.28)
-Recommends: ${[CHROMIUM_LANGUAGES, ...DEBIAN_RECOMMENDS, 'zenity', 'libsecret-tools', 'bubblewrap', 'passt'].join(', ')}
+Recommends: ${[CHROMIUM_LANGUAGES, ...DEBIAN_RECOMMENDS, 'zenity', 'libsecret-tools', 'bubblewrap', 'passt', 'at-spi2-core', 'tesseract-ocr'].join(', ')}
 Installed-Size: ${kilobytes}
 Section: misc
 Priority: optional

@@ -46,8 +46,25 @@ export interface ApprovalDescriptorDocument {
   address?: string
   /** The model that would cost the user money, and who gets it. */
   paid_to?: string
+  /** What the agent would do in another program or on a page, in parts that make a sentence in any language. */
+  action?: AskedActionDocument
   /** What the agent would do by itself at set times, where the question is about that. */
   task?: AskedTaskDocument
+}
+
+/** Names come from elsewhere, and have no marks that end a quotation. */
+export interface AskedActionDocument {
+  /** Such as "click". */
+  does: string
+  /** What is pressed or filled in. */
+  control?: string
+  /** What is typed there. */
+  text?: string
+  keys?: string
+  /** The program, or the site. */
+  program?: string
+  /** The title of its window. */
+  window?: string
 }
 
 export interface AskedTaskDocument {

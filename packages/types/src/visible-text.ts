@@ -11,6 +11,11 @@ export function withVisibleControls(text: string): string {
   })
 }
 
+/** A name that stands in a quotation, which it can't end by itself: its own marks go. */
+export function withoutQuotationMarks(name: string): string {
+  return name.replaceAll(/["“”„‟«»「」『』〝〞＂]/g, '').trim()
+}
+
 /** Leaves one of several empty lines, which push the rest out of sight. */
 export function withFewEmptyLines(text: string): string {
   return text.replaceAll(/\n(?:[^\S\n]*\n){2,}/g, '\n\n')

@@ -1,4 +1,9 @@
-import type { AskedTaskDocument, LastingLeaveDocument, LeaveQuestion } from '@quillstead/types/interaction-documents'
+import type {
+  AskedActionDocument,
+  AskedTaskDocument,
+  LastingLeaveDocument,
+  LeaveQuestion,
+} from '@quillstead/types/interaction-documents'
 import type { ContentRef } from '@quillstead/types/product-record'
 import type {
   ActivityId,
@@ -167,6 +172,8 @@ export interface AskedLeave {
   readonly address?: string
   /** The model that would cost the user money, and who gets it. */
   readonly paidTo?: string
+  /** What it would do in another program or on a page. */
+  readonly action?: AskedActionDocument
   /** What it would do by itself at set times. */
   readonly task?: AskedTaskDocument
   /** What a "yes" for the whole conversation counts for. */

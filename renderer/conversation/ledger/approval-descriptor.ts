@@ -1,5 +1,6 @@
 import {
   type ApprovalDescriptorDocument,
+  type AskedActionDocument,
   type AskedTaskDocument,
   type AutomationJobSchedule,
   LASTING_LEAVE_SUBJECTS,
@@ -71,14 +72,24 @@ function leaveAskedBy(descriptor: Untested<ApprovalDescriptorDocument>): AskedLe
   const paidTo = textOrEmpty(descriptor.paid_to)
   const lasting = lastingOf(descriptor.lasting)
   const task = taskOf(descriptor.task)
+  const action = actionOf(descriptor.action)
   if (!question && !address && !lasting) return null
   return {
     ...(question && { question }),
     ...(address && { address }),
     ...(paidTo && { paidTo }),
     ...(task && { task }),
+    ...(action && { action }),
     ...(lasting && { lasting }),
   }
+}
+
+function actionOf(value: unknown): AskedActionDocument | null {
+  const { does, ...parts } = membersOrNone(value)
+  if (typeof does !== 'string') return null
+  const names = ['control', 'text', 'keys', 'program', 'window'] as const
+  const told = names.flatMap((name) => (typeof parts[name] === 'string' ? [[name, parts[name]]] : []))
+  return { does, ...(Object.fromEntries(told) as Partial<AskedActionDocument>) }
 }
 
 /** Without all of it the device's own description says what it is about. */

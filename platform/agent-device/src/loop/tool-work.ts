@@ -83,14 +83,20 @@ export function createToolWork({ journal, tools, places }: ToolWorkDependencies)
   }
 
   function askForLeave(sheet: RunSheet, call: ToolCallSheet, leave: Leave, prompt: AskedCall): false {
-    const { title, question: kind, description, effect, opens: address, paidTo, lasting } = leave
+    const { title, question: kind, description, effect, opens: address, paidTo, action, lasting } = leave
     return journal.together(() => {
       givenLeave.noteQuestion(sheet, call, leave)
       const reuse = givenLeave.mayLast(sheet, leave)
         ? { session_reusable: true, lasting: { ...lasting!.told, ...(sheet.automationId && { in_automation: true }) } }
         : { session_reusable: false }
       const asked = { title, ...(kind && { question: kind }), description, ...prompt, effect }
-      const question = { ...asked, ...(address && { address }), ...(paidTo && { paid_to: paidTo }), ...reuse }
+      const question = {
+        ...asked,
+        ...(address && { address }),
+        ...(paidTo && { paid_to: paidTo }),
+        ...(action && { action }),
+        ...reuse,
+      }
       return ask(sheet, call, InteractionKind.APPROVAL, { ...question, ...leave.document?.(call.request) })
     })
   }

@@ -1,5 +1,5 @@
 import type { ContentRef } from '@quillstead/agent-protocol/common'
-import type { LastingLeaveDocument, LeaveQuestion } from '@quillstead/types/interaction-documents'
+import type { AskedActionDocument, LastingLeaveDocument, LeaveQuestion } from '@quillstead/types/interaction-documents'
 
 /** What a tool may only do with somebody's leave, and how the user is asked for it. */
 export interface Leave {
@@ -12,6 +12,8 @@ export interface Leave {
   /** The same for pages, which ask in the user's language. */
   question?: LeaveQuestion
   description: string
+  /** The same in its parts, where pages have words for them. */
+  action?: AskedActionDocument
   effect: string
   /** The address that would be opened. One that the user or an allowed page has named needs no question. */
   opens?: string

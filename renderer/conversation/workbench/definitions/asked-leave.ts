@@ -1,7 +1,7 @@
-import type { AskedTaskDocument, LeaveQuestion } from '@quillstead/types/interaction-documents'
+import type { AskedActionDocument, AskedTaskDocument, LeaveQuestion } from '@quillstead/types/interaction-documents'
 import { withVisibleControls } from '@quillstead/types/visible-text'
 import { formatSchedule } from '../../../shell/text/schedule-text.ts'
-import type { translate } from '../../../shell/text/translate.ts'
+import { translate, translateValue } from '../../../shell/text/translate.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 import type { AskedLeave } from '../../domain/snapshot.ts'
 
@@ -44,6 +44,19 @@ export function isDescribed({ question }: AskedLeave): boolean {
 
 export function describeTask({ name, instruction, schedule }: AskedTaskDocument): string {
   return `${name}\n${formatSchedule(schedule)}\n\n${instruction}`
+}
+
+/** Empty for what the page has no word for. */
+export function describeAction({ does, control, text, keys, program, window }: AskedActionDocument): string {
+  const verb = translateValue('desktop.chat.approval.actions', does, undefined, '')
+  if (!verb) return ''
+  const key = (name: string) => `desktop.chat.approval.actionParts.${name}` as const
+  const typed = text ? JSON.stringify(text) : (keys ?? '')
+  const place = does === 'select' ? 'from' : 'into'
+  const name = text && control ? place : control ? 'on' : typed ? 'with' : 'alone'
+  const what = translate(key(name), { verb, control, typed })
+  if (!program) return what
+  return translate(key(window ? 'inWindow' : 'inProgram'), { what, program, window })
 }
 
 const DESCRIBED: ReadonlySet<LeaveQuestion> = new Set([

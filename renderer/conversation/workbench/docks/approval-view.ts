@@ -2,6 +2,7 @@ import type { translate } from '../../../shell/text/translate.ts'
 import type { ConversationEntry } from '../../domain/entry.ts'
 import type { ApprovalOperation, ConversationApproval } from '../../domain/snapshot.ts'
 import {
+  describeAction,
   describeTask,
   isDescribed,
   lastingLabel,
@@ -68,7 +69,8 @@ function operationOf({
 }: ConversationEntry): Pick<ApprovalView, 'detail' | 'detailMode'> | undefined {
   if (leave?.address) return { detail: URL.parse(leave.address)?.href ?? leave.address, detailMode: 'address' }
   if (leave?.task) return { detail: describeTask(leave.task), detailMode: 'code' }
-  return leave && isDescribed(leave) ? { detail: text, detailMode: 'code' } : operation
+  const action = leave?.action && describeAction(leave.action)
+  return leave && isDescribed(leave) ? { detail: action || text, detailMode: 'code' } : operation
 }
 
 /** Whether the same action may be allowed for as long as the agent runs. */

@@ -1,3 +1,4 @@
+import { withoutQuotationMarks } from '@quillstead/types/visible-text'
 import { readFile, stat } from 'node:fs/promises'
 import {
   BROWSER_ACTIONS,
@@ -204,12 +205,16 @@ async function leaveTo(args: ActArguments, page: SeenPage | undefined, workplace
   const place = point && `${point.x}, ${point.y}`
   const what = [action, element?.trim() ?? ref ?? place, text && JSON.stringify(text), keys, url]
   const description = what.filter(Boolean).join(' ')
-  if (isTelling(args)) return leaveToWriteTo(addressOf(args, page), description)
+  const [, name = element?.trim()] = /"(.*)"/.exec(element ?? '') ?? []
+  const control = name && withoutQuotationMarks(name)
+  const parts = { does: action, ...(control && { control }), ...(text && { text }), ...(keys && { keys }) }
+  if (isTelling(args)) return { ...leaveToWriteTo(addressOf(args, page), description), action: parts }
   return {
     reach: 'browser',
     title: 'Do this in the browser?',
     question: 'actInBrowser',
     description,
+    action: parts,
     effect: `Acts on ${page?.url ?? 'the page'}`,
     lasting: { needs: [[ACT_KEY]], gives: [ACT_KEY], told: { for: 'browser', names: [] } },
   }
