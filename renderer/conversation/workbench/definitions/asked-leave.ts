@@ -50,7 +50,7 @@ export function describeTask({ name, instruction, schedule }: AskedTaskDocument)
 export function describeAction({ does, control, text, keys, program, window }: AskedActionDocument): string {
   const verb = translateValue('desktop.chat.approval.actions', does, undefined, '')
   if (!verb) return ''
-  const key = (name: string) => `desktop.chat.approval.actionParts.${name}` as const
+  const key = <Name extends string>(name: Name) => `desktop.chat.approval.actionParts.${name}` as const
   const typed = text ? JSON.stringify(text) : (keys ?? '')
   const place = does === 'select' ? 'from' : 'into'
   const name = text && control ? place : control ? 'on' : typed ? 'with' : 'alone'
