@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { call, hold, send, think, type Turn } from '@quillstead/test-model-provider/turns'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
@@ -26,6 +26,8 @@ it('a model that writes its thoughts and calls into the text looks like any othe
     ['<think>A list is', ' best.</think>\n\nI begin.\n\n', ...written.match(/.{1,6}/gs)!],
     ['<think>Done.</think>It’s written.'],
   )
+  // Whoever hasn't read a file may not replace it.
+  await rm(path.join((await user.call<WorkspaceRecord>('quillstead_workspace_default', {})).path, args.path))
   const usual = await work(
     'Plan a party',
     [think('A list is best.'), 'I begin.\n\n', call('write_file', args)],
