@@ -38,7 +38,8 @@ function daysInWords(rule: string): string | undefined {
   }
   const isPlain = weekdays === '*' && monthDays.split(',').every((day) => Number(day) >= 1 && Number(day) <= 31)
   if (!isPlain) return undefined
-  return translate('desktop.automation.scheduleLabel.monthly', { time, days: together(monthDays.split(',')) })
+  const dates = monthDays.split(',')
+  return translate('desktop.automation.scheduleLabel.monthly', { time, count: dates.length, days: together(dates) })
 }
 
 /** From 0, Sunday, on. Nothing for steps and what is no day. */
@@ -55,7 +56,9 @@ function weekdaysOf(list: string): number[] | undefined {
 }
 
 function together(parts: readonly string[]): string {
-  return new Intl.ListFormat(interfaceLocale.value, { type: 'conjunction' }).format(parts)
+  // Between days, Chinese needs no word for "and".
+  const style = interfaceLocale.value === 'zh-CN' ? 'narrow' : 'long'
+  return new Intl.ListFormat(interfaceLocale.value, { type: 'conjunction', style }).format(parts)
 }
 
 function formatInterval(ms: number): string {
