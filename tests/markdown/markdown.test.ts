@@ -372,6 +372,21 @@ test('the letters of a diagram can be read in a narrow panel, unless somebody ma
   expect(await letters()).toBeLessThan(9)
 })
 
+test('at night, too, one can read who speaks in a diagram', async () => {
+  page = await gallery.open('?empty&theme=night', { reducedMotion: 'reduce' })
+  await page.evaluate(() => (window.markdown.props.content = '```mermaid\nsequenceDiagram\nAnn->>Bea: Hello\n```'))
+  const name = page.locator('.quillstead-diagram__picture text.actor').first()
+  const [letters, ground] = await name.evaluate((text) =>
+    [text, text.previousElementSibling!].map((element) => {
+      const context = new OffscreenCanvas(1, 1).getContext('2d')!
+      context.fillStyle = getComputedStyle(element).fill
+      context.fillRect(0, 0, 1, 1)
+      return context.getImageData(0, 0, 1, 1).data[1]!
+    }),
+  )
+  expect(letters! - ground!).toBeGreaterThan(120)
+})
+
 test('an exported diagram is a picture to programs that know nothing of the page', async () => {
   page = await gallery.open('?theme=night', { reducedMotion: 'reduce' })
   await page.locator('.quillstead-diagram__picture svg').waitFor()

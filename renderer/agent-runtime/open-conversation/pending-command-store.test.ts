@@ -58,20 +58,24 @@ test('tells why something could not be stored, and goes on', async () => {
   expect(await store.load()).toEqual(['value'])
 })
 
-test('what there is no room for is there as long as the page', async () => {
+test('what there is no room for is there as long as the page, which asks before it closes', async () => {
+  const asksBeforeClosing = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('The disk is full', 'QuotaExceededError')
   })
   await expect(storeOf('a').save('2', 'second')).rejects.toThrow(stores.PendingCommandStorageError)
   await expect(storeOf('a').save('3', 'third')).rejects.toThrow(stores.PendingCommandStorageError)
   expect(await storeOf('a').load()).toEqual(['second', 'third'])
+  expect(asksBeforeClosing()).toBe(true)
   account = 'bob'
   expect(await storeOf('a').load()).toEqual([])
   account = 'ada'
 
   put.mockRestore()
   await storeOf('a').save('2', 'second')
+  expect(asksBeforeClosing()).toBe(true)
   await storeOf('a').remove('3')
+  expect(asksBeforeClosing()).toBe(false)
   expect(await storeOf('a').load()).toEqual(['second'])
 })
 
