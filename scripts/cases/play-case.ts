@@ -41,6 +41,7 @@ export async function playCase(script: CaseScript, folder: string): Promise<Play
     if (turns.length > 0) throw new Error(`The agent has ended before the script of ${script.id}`)
     return { steps: await readSteps(assistant), workspace }
   } finally {
+    await assistant.runtime.stop()
     await assistant.close()
     await provider.close()
   }

@@ -95,6 +95,7 @@ export function quarterSlides(language: Language): CaseScript {
         think(say('First I look at what the figures say.', '先看看这些数字说明了什么。')),
         call('read_file', { path: file }),
       ],
+      [call('presentation_author', { operation: 'describe', parameters: {} })],
       [
         call('presentation_author', {
           operation: 'begin',
@@ -117,7 +118,7 @@ That the rain was the reason is my guess: the figures fit it, but don’t prove 
 - **增长靠的是线上**：${growth(totals.online, SPRING.online)}，占全部销售额的 ${share(totals.online, summer)}。
 - **市集是弱点**。9 月比 8 月少了三分之一。
 
-原因在下雨，是我的推测：数字吻合，但不能证明。展示第 3 页之前请先确认。`,
+说原因是下雨，只是我的推测：数字吻合，但不能证明。展示第 3 页之前请先确认。`,
         ),
       ],
     ],

@@ -72,11 +72,11 @@ function orderFrom(address: string) {
     () => on('Size', 'select', { text: 'Large' }),
     () => on('Order', 'click'),
   ]
-  return ({ body: { messages, tools } }: ReceivedRequest): Turn => {
+  return ({ body: { messages } }: ReceivedRequest): Turn => {
     const told = String(messages.at(-1)!.content)
     if (JSON.stringify(messages).includes('Watch the page')) {
-      const canLook = JSON.stringify(tools).includes('browser_observe')
-      return canLook ? [pause(200), call('browser_observe')] : ['The browser is gone.']
+      // The tool stays among those that the conversation began with.
+      return told.includes('There is no tool') ? ['The browser is gone.'] : [pause(200), call('browser_observe')]
     }
     if (told.includes('"Order"')) page = told
     const step = messages.at(-1)!.role === 'system' ? undefined : steps.shift()
