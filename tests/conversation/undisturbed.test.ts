@@ -1,10 +1,12 @@
 import { mkdir, readFile, rename } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { breakOff, call, hold, send } from '@quillstead/test-model-provider/turns'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { keyboardOf, sendInput } from '../page/keyboard.ts'
-import { click, hears, openChatForAll, rowsOf, say, written } from './chat-window.ts'
+import { click, hears, isAsked, openChatForAll, rowsOf, say, written } from './chat-window.ts'
 
 const chat = openChatForAll()
 
@@ -49,6 +51,43 @@ it('a note that breaks off has no card any more, and whoever reads it keeps its 
   await user.sees('Boil the water first.')
   expect(await cards()).toBe(0)
   await user.press('Close')
+})
+
+it('the agent says what a command is for, in its own words', async () => {
+  const { user, model } = await chat()
+  const command = { command: 'rm -r drafts', description: 'Makes room for the new ones' }
+  model.play([call('run_terminal_command', command)], ['There is room.'])
+  await say(user, 'Begin anew')
+  await isAsked(user, 'In the assistant’s words: “Makes room for the new ones”')
+  await user.press('Allow once')
+  await hears(user, 'There is room.')
+})
+
+it('where panels lie over the conversation, the agent reads websites unseen', async () => {
+  const { user, model } = await chat()
+  const { page } = user
+  const shop = createServer((_, response) => response.end('<title>Lamps</title><p>Two are left.'))
+  await new Promise<void>((resolve) => shop.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void shop.close())
+  const { port } = shop.address() as AddressInfo
+  await sendInput(page, 'Emulation.setDeviceMetricsOverride', {
+    width: 1040,
+    height: 720,
+    deviceScaleFactor: 1,
+    mobile: false,
+  })
+  onTestFinished(() => sendInput(page, 'Emulation.clearDeviceMetricsOverride', {}))
+  model.play(
+    [call('browser_act', { action: 'navigate', url: `http://127.0.0.1:${port}/` })],
+    [call('browser_observe')],
+    ['Two lamps are left.'],
+  )
+  await say(user, 'How many lamps are there?')
+  await isAsked(user, `127.0.0.1:${port}`)
+  await user.press(`Allow all of 127.0.0.1:${port}`)
+  await hears(user, 'Two lamps are left.')
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('Two are left.')
+  expect(await page.evaluate(`document.querySelector('.browser-panel')`)).toBeNull()
 })
 
 it('a project opens where it lies, also when its folder was removed from the sidebar', async () => {
