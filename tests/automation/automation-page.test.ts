@@ -46,3 +46,18 @@ test.each(['lang=en', 'lang=zh'])(
     await page.close()
   },
 )
+
+test('whoever edits a task whose conversation was archived a moment ago hears of it at once', async () => {
+  const page = await gallery.open('?state=unarchived', { reducedMotion: 'reduce' })
+  const task = page.locator('.automation-row').nth(1)
+  const complaint = page.locator('.automation-dialog [role="alert"]')
+  await task.click()
+  await page.locator('.automation-dialog').waitFor()
+  expect(await complaint.count()).toBe(0)
+  await page.keyboard.press('Escape')
+  await page.locator('.automation-dialog').waitFor({ state: 'detached' })
+  await page.evaluate('archive()')
+  await task.click()
+  await complaint.waitFor()
+  await page.close()
+})

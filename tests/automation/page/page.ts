@@ -13,7 +13,7 @@ import { setInterfaceLocale } from '../../../renderer/shell/text/i18n.ts'
 import AutomationInUse from './AutomationInUse.vue'
 import { playShell } from './scripted-shell.ts'
 
-// ?state=empty or failing shows how that looks. ?theme=night shows another theme, ?lang=zh Chinese.
+// ?state=empty, failing or unarchived shows how that looks. ?theme=night shows another theme, ?lang=zh Chinese.
 const query = new URLSearchParams(location.search)
 const theme = query.get('theme') ?? ''
 useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })

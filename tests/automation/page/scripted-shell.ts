@@ -81,8 +81,10 @@ const goals = TASKS.map(([name, folder, schedule, status, hoursAgo], index) => {
   }
 })
 
-/** Gives the page a shell on Mara's computer. */
+/** Gives the page a shell on Mara's computer. With "unarchived", the archived conversation is so only after `archive()`. */
 export function playShell(state: string): void {
+  let open = state === 'unarchived' ? [catalogRow(99)] : []
+  Object.assign(window, { archive: () => (open = []) })
   const answers: Partial<Record<string, (payload: { options?: { conversation_id?: string } }) => unknown>> = {
     quillstead_workspace_list: () => workspaces,
     quillstead_workspace_default: () => workspaces[2],
@@ -90,7 +92,7 @@ export function playShell(state: string): void {
     agent_runtime_device_status: () => READY,
     agent_runtime_product_readiness: () => ({ ready: true, identity: null }),
     agent_runtime_product_list_conversation_catalog_v2: ({ options }) =>
-      catalogPage(1, options?.conversation_id === ARCHIVED ? [] : [WAITING]),
+      catalogPage(1, options?.conversation_id === ARCHIVED ? open : [WAITING]),
     agent_runtime_automation_list() {
       if (state === 'failing') throw new Error('The agent isn’t there.')
       return { goals: state === 'empty' ? [] : goals }
