@@ -89,7 +89,10 @@ export async function rowsOf({ page }: Window): Promise<string[]> {
   const parts = await page.evaluate<[row: string, text: string][]>(
     `[...document.querySelectorAll('[data-timeline-response-id]')]
       .map((part) => [part.dataset.timelineResponseId, part.querySelector('.timeline-entry__blocks') ?? part])
-      .map(([row, words]) => [row, words.innerText.trim()])`,
+      .map(([row, words]) => {
+        const actions = words.querySelector('.conversation-system-message-line__actions')?.innerText ?? ''
+        return [row, words.innerText.trim().slice(0, -actions.length || undefined).trim()]
+      })`,
   )
   const rows = Object.groupBy(parts, ([row]) => row)
   return Object.values(rows).map((row) => row!.map(([, text]) => text).join('\n'))
@@ -144,8 +147,9 @@ export function pressIn({ page }: Window, row: string, name: string): Promise<vo
   return vi.waitFor(async () => {
     const isDone = await page.evaluate(`(() => {
       const rows = [...document.querySelectorAll('[data-timeline-response-id]')]
-      const button = rows.find(({ innerText }) => innerText.includes(${JSON.stringify(row)}))
-        ?.querySelector('button[aria-label=${JSON.stringify(name)}]')
+      const row = rows.find(({ innerText }) => innerText.includes(${JSON.stringify(row)}))
+      const button = [...(row?.querySelectorAll('button') ?? [])]
+        .find(({ ariaLabel, innerText }) => (ariaLabel ?? innerText.trim()) === ${JSON.stringify(name)})
       button?.click()
       return Boolean(button)
     })()`)
