@@ -86,6 +86,23 @@ test('however a project goes away, wherever its member writes and whatever they 
   member.close()
 })
 
+test('whoever is writing in a file goes on there, whatever becomes of the connection', async () => {
+  const member = new WritingMember({ 'plan.md': 'Plan' })
+  await member.press('sharedProject.files')
+  await member.press('plan.md')
+  await member.reads('Plan')
+  await member.write('We bring')
+  await member.type(' samples')
+  await member.reconnect()
+  await member.type(', bread')
+  await member.reads('We bring samples, bread')
+  member.lose('owner')
+  await member.sees('.left-draft')
+  await member.type(' and wine')
+  await member.reads('We bring samples, bread and wine')
+  member.close()
+})
+
 test('whoever begins to write while another connection takes over keeps that, too', async () => {
   const member = new WritingMember({ 'plan.md': 'Plan' })
   await member.press('sharedProject.files')

@@ -123,7 +123,15 @@ export class WritingMember {
     }
     const { state } = this.#editor()!
     this.#editor()!.focus()
-    this.#editor()!.dispatch({ changes: { from: 0, to: state.doc.length, insert: text }, userEvent: 'input' })
+    const changes = { from: 0, to: state.doc.length, insert: text }
+    this.#editor()!.dispatch({ changes, selection: { anchor: text.length }, userEvent: 'input' })
+  }
+
+  /** Into whatever has the focus. */
+  async type(text: string): Promise<void> {
+    await until(() => this.#editor()?.hasFocus === true, 'The caret')
+    const editor = this.#editor()!
+    editor.dispatch({ ...editor.state.replaceSelection(text), userEvent: 'input.type' })
   }
 
   /** All that the member has left, in one text. */
