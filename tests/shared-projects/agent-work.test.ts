@@ -25,12 +25,13 @@ const reaches = ({ device }: TestHome, runId: string, status: string) =>
   vi.waitFor(() => expect(device.journal.read(runId).status).toBe(status))
 
 const write = (path: string, content: string) => call('write_file', { path, content })
+const read = (path: string) => call('read_file', { path })
 
 test('the agent’s changes are the next version, and it takes on those of members', async () => {
   const { shared, chats, provider, ben } = await openShared({ 'plan.txt': 'one', 'old.txt': 'old' }, [
-    [write('plan.txt', 'two'), write('new/a.txt', 'a')],
+    [read('plan.txt'), write('plan.txt', 'two'), write('new/a.txt', 'a')],
     ['Done.'],
-    [call('read_file', { path: 'plan.txt' }), write('new/b.txt', 'b')],
+    [read('plan.txt'), write('new/b.txt', 'b')],
     ['Read.'],
   ])
   await reaches(shared, await say(shared, ben, chats[0], 'Go on with the plan'), 'completed')
@@ -54,7 +55,7 @@ test('the agent’s changes are the next version, and it takes on those of membe
 
 test('one run at a time works on a project, and a question lets the next one begin', async () => {
   const { shared, chats, provider, ben } = await openShared({ a: '1' }, [
-    [write('a', '2'), call('interaction_request', { kind: 'text_input', title: 'Which name?' })],
+    [read('a'), write('a', '2'), call('interaction_request', { kind: 'text_input', title: 'Which name?' })],
     [hold(), 'Second.'],
     ['Thanks.'],
   ])
@@ -89,7 +90,7 @@ test('one run at a time works on a project, and a question lets the next one beg
 
 test('what a member has changed meanwhile stays, and the agent’s is put beside it', async () => {
   const { shared, chats, provider, ben } = await openShared({ 'notes.md': '1', gone: '1', free: '1' }, [
-    [write('notes.md', 'Agent'), write('gone', 'Agent'), write('free', 'Agent')],
+    ['notes.md', 'gone', 'free'].flatMap((path) => [read(path), write(path, 'Agent')]),
     [hold(), 'Done.'],
   ])
   const run = await say(shared, ben, chats[0], 'Write')
@@ -127,6 +128,7 @@ test('a member gets nothing of the owner’s by way of the agent, and teaches it
   expect(offered.toSorted()).toEqual([
     'apply_file_patch',
     'artifact_note_create',
+    'context_read',
     'diff_files',
     'edit_file',
     'find_files',

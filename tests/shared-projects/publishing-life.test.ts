@@ -48,7 +48,7 @@ async function live(adasSteps: Step[], bensSteps: Step[], agentsPaths: string[])
   shared.begin()
   const agentsTexts = agentsPaths.map((_, index) => `agent ${index}`)
   const turns = agentsPaths.flatMap((file, index): Turn[] => [
-    [call('write_file', { path: file, content: agentsTexts[index]! })],
+    [call('read_file', { path: file }), call('write_file', { path: file, content: agentsTexts[index]! })],
     ['Done.'],
   ])
   await addAgent(shared, turns)

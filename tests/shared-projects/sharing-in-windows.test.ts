@@ -27,7 +27,11 @@ test('what is lent, copied and shared can be taken back, and the owner’s folde
   await writeFile(path.join(seeds, 'spring.txt'), 'Peas and beans')
   await choose(seeds)
   await lendFolder(bea)
-  const reading = [call('list_lent_files'), call('read_lent_file', { path: 'Seeds/spring.txt' })]
+  const reading = [
+    call('list_lent_files'),
+    call('read_lent_file', { path: 'Seeds/spring.txt' }),
+    call('read_file', { path: 'rooms.txt' }),
+  ]
   model.play(reading, [call('write_file', { path: 'rooms.txt', content: 'Garden' })], ['Peas it is.'])
   await say(bea, 'What shall we sow?')
   await shows(ann, 'Peas it is.')

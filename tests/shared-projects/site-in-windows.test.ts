@@ -33,7 +33,10 @@ test('members see the same page with all that belongs to it, and see it change w
 
   const changes = { 'style.css': `body { background: ${BLUE} }`, 'way.html': PAGE }
   model.play(
-    Object.entries(changes).map(([path, content]) => call('write_file', { path, content })),
+    [
+      call('read_file', { path: 'style.css' }),
+      ...Object.entries(changes).map(([path, content]) => call('write_file', { path, content })),
+    ],
     ['It is blue.'],
   )
   await say(ann, 'Make it blue, and another page')
