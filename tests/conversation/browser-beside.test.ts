@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
-import { call, pause, type ReceivedRequest, type Turn } from '@quillstead/test-model-provider/turns'
+import { call, hold, pause, type ReceivedRequest, type Turn } from '@quillstead/test-model-provider/turns'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { keyboardOf } from '../page/keyboard.ts'
@@ -60,9 +60,13 @@ async function startShop() {
   }
 }
 
-/** A model that orders something there, by what it has read on the page. Asked to watch it, it does so while it can. */
+/**
+ * A model that orders something there, by what it has read on the page. Asked to watch it, it does so while it can, and is
+ * held after its first look.
+ */
 function orderFrom(address: string) {
   let page = ''
+  let hasWatched = false
   const on = (name: string, action: string, more: object = {}) =>
     call('browser_act', { action, ref: new RegExp(`\\[(e\\d+)\\] "${name}"`).exec(page)?.[1], ...more })
   const steps = [
@@ -76,7 +80,10 @@ function orderFrom(address: string) {
     const told = String(messages.at(-1)!.content)
     if (JSON.stringify(messages).includes('Watch the page')) {
       // The tool stays among those that the conversation began with.
-      return told.includes('There is no tool') ? ['The browser is gone.'] : [pause(200), call('browser_observe')]
+      if (told.includes('There is no tool')) return ['The browser is gone.']
+      const isFirstLook = !hasWatched && told.includes('"Cancel"')
+      hasWatched ||= isFirstLook
+      return [isFirstLook ? hold() : pause(200), call('browser_observe')]
     }
     if (told.includes('"Order"')) page = told
     const step = messages.at(-1)!.role === 'system' ? undefined : steps.shift()
@@ -140,6 +147,7 @@ test('the agent orders something in the browser beside the conversation, and the
   await say(later, 'Watch the page')
   await vi.waitFor(() => expect(model.requests.at(-1)!.body.messages.at(-1)!.content).toContain('"Cancel"'))
   await later.press('Disable on this device')
+  model.release()
   await hears(later, 'The browser is gone.')
   await later.quit()
 })

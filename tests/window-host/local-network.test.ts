@@ -94,16 +94,17 @@ test('a website reaches nothing on this computer, and the user still does', asyn
   expect(await inSite('typeof __QUILLSTEAD_DESKTOP__')).toMatchObject({ result: { value: 'undefined' } })
 
   const refused = { error: { code: 'ERR_BLOCKED_BY_CLIENT' } }
-  await inSite(`void (location = '${own}/led')`)
-  await until({ url: `${own}/led`, ...refused })
-  await view.navigate(`${site}away`)
-  await until({ url: `${own}/away`, ...refused })
   // What was refused stays refused in the history, which has it a moment later.
   const arrivedAt = (url: string) =>
     vi.waitFor(async () => {
       const { currentIndex, entries } = await view.devtools<History>('Page.getNavigationHistory')
       expect(entries[currentIndex]!.url).toBe(url)
     })
+  await inSite(`void (location = '${own}/led')`)
+  await until({ url: `${own}/led`, ...refused })
+  await arrivedAt(`${own}/led`)
+  await view.navigate(`${site}away`)
+  await until({ url: `${own}/away`, ...refused })
   await arrivedAt(`${own}/away`)
   for (const [step, url] of [
     [-1, `${own}/led`],

@@ -41,6 +41,8 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
   let generation = 0
   /** The address that is shown isn't the engine's yet. */
   let isExpected = false
+  /** An answer has come of which neither a page nor a file has been made yet. */
+  let isAnswered = false
   let reading: Promise<void> | null = null
   let readAgain = false
   let loads = 0
@@ -92,10 +94,17 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
   }
   const readSoon = () => void read().catch(complain)
 
-  /** A page counts as loaded only when its title is known, too. */
+  /** The engine tells of a file a moment after it has stopped loading. */
+  async function fileHasBegun(): Promise<void> {
+    for (let attempt = 0; attempt < 100 && isAnswered; attempt += 1) await delay(20)
+    isAnswered = false
+  }
+
+  /** A page counts as loaded only when its title is known, too, and a file only when it has been announced. */
   async function finishLoading(): Promise<void> {
     const mine = ++loads
     try {
+      if (isAnswered) await fileHasBegun()
       await read()
     } finally {
       if (mine === loads) change({ loading: false })
@@ -140,12 +149,19 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
     if (frame.id !== mainFrameId) return
     generation += 1
     isExpected = false
+    isAnswered = false
     if (frame.unreachableUrl) {
       if (state.error === null) readError(frame.unreachableUrl).catch(complain)
     } else {
       change({ url: frame.url + (frame.urlFragment ?? ''), title: '', icon: '', error: null })
     }
     readSoon()
+  })
+  session.on('Fetch.requestPaused', ({ frameId, responseStatusCode: status = 0 }) => {
+    if (frameId === mainFrameId) isAnswered = status >= 200 && status < 300 && !EMPTY_ANSWERS.has(status)
+  })
+  session.on('Page.downloadWillBegin', ({ frameId }) => {
+    if (frameId === mainFrameId) isAnswered = false
   })
   session.on('Page.navigatedWithinDocument', ({ frameId }) => {
     if (frameId === mainFrameId) readSoon()
@@ -190,6 +206,8 @@ export function watchViewState({ session, mainFrameId, changed, complain }: View
 }
 
 const TITLE_PAUSE_MS = 500
+/** The tab keeps its page. */
+const EMPTY_ANSWERS = new Set([204, 205])
 const COMPLETE_PAGE = `document.readyState === 'complete' ? location.href : ''`
 /** In the engine's own page. Its scripts name other codes, too. */
 const ERROR_CODE = String.raw`
