@@ -148,6 +148,9 @@ async function openDrafts() {
     },
     /** From elsewhere, after a new start of the page. */
     async findsAgain() {
+      // Whoever closes the page before all is kept is asked, and nobody would answer.
+      const asksNobody = `dispatchEvent(new Event('beforeunload', { cancelable: true }))`
+      await vi.waitFor(async () => expect(await bea.page.evaluate(asksNobody)).toBe(true))
       await reload(bea)
       await bea.page.evaluate(`location.assign('/projects?tab=shared')`)
       await bea.sees('Join a project')
