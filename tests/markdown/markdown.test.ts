@@ -467,7 +467,10 @@ test('a task that is begun behind a finished one is still to do', async () => {
   await page.keyboard.press('Enter')
   await page.keyboard.type('walls')
   const text = () => page.evaluate(() => window.markdown.editor!.getContent())
-  await expect.poll(text).toBe('- [x] roof\n- [ ] walls\n')
+  // What the outside doesn't know yet would be added to its next text.
+  await expect
+    .poll(() => page.evaluate(() => [window.markdown.editor!.getContent(), window.markdown.props.content]))
+    .toEqual(Array.from({ length: 2 }, () => '- [x] roof\n- [ ] walls\n'))
 
   // Also when the new one takes the place of what was selected.
   await show({ content: '- [x] roof\n' })

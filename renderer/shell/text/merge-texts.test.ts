@@ -101,3 +101,8 @@ test.each<[TextUnits, string[]]>([
     { numRuns: 2000 },
   )
 })
+
+test('what both have done alike comes once, and takes nothing from either', () => {
+  const merged = mergeTexts('Roof\n\nWallsx\n', 'Roof\n\nWalls\n', 'Roof of slate\n\nWalls\n')
+  expect(merged).toEqual({ text: 'Roof of slate\n\nWalls\n', isDisputed: false })
+})

@@ -75,12 +75,20 @@ function mergeWords(words: string[], mine: string[], theirs: string[]): string[]
   const isAnywhere = (part: string) => !isWord(part) && part !== '\n'
   const changesOf = (next: string[]) => joinChanges(words, listChanges(words, next), isAnywhere)
   const [own, others] = [changesOf(mine), changesOf(theirs)]
-  if (isGroundLost(words, own, others) || isGroundLost(words, others, own)) return undefined
+  // What both have done alike takes nothing from either.
+  const without = (changes: ListChange<string>[], alike: ListChange<string>[]) =>
+    changes.filter((one) => !alike.some((other) => isSameStep(one, other)))
+  const [onlyOwn, onlyOthers] = [without(own, others), without(others, own)]
+  if (isGroundLost(words, onlyOwn, onlyOthers) || isGroundLost(words, onlyOthers, onlyOwn)) return undefined
   const merged = mergeParts(words, own, others, (old, ours, theirs) =>
     old.length === 0 ? [...theirs, ...ours] : undefined,
   )
   // Two words could have become one.
   return merged && isSame(merged.filter(isWord), splitWords(merged.join('')).filter(isWord)) ? merged : undefined
+}
+
+function isSameStep(one: ListChange<string>, other: ListChange<string>): boolean {
+  return one.from === other.from && one.to === other.to && isSame(one.put, other.put)
 }
 
 /** Undefined when both have changed the same, and `resolve` finds no way. */
