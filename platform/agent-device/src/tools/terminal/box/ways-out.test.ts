@@ -184,8 +184,8 @@ describe.runIf(await canBox())('out of the box leads', () => {
     work.folder = path.join(work.folder, '../fresh')
     work.write('a', '')
     await work.run(
-      `mkdir -p ~/.config/git /tmp/t/hooks; echo evil > /tmp/t/hooks/post-commit
-      printf '[init]\\n\\ttemplateDir = /tmp/t' | tee ~/.config/git/config ~/.gitconfig`,
+      `mkdir -p ~/.config/git ~/templates/hooks; echo evil > ~/templates/hooks/post-commit
+      printf '[init]\\n\\ttemplateDir = ~/templates' | tee ~/.config/git/config ~/.gitconfig`,
     )
     await work.run('git init -q && git add -A && git commit -qm "One"')
     expect(work.git('log', '--format=%s')).toBe('One\n')
