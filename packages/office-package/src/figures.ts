@@ -1,12 +1,14 @@
-/** Whether a cell holds a number, alone or with its unit. */
+/** Whether a cell holds a number, alone or with its unit. Spans and dates of numbers alone count, too. */
 export function isFigure(text: string): boolean {
-  return /^[\s\d.,%\p{Sc}+−–-]*$/u.test(text) || (WITH_UNIT.test(text) && !MONTH.test(text))
+  // Accountants write what is less than nothing in brackets.
+  const amount = text.trim().replace(/^(\p{Sc}?\s*)\((.+)\)$/u, '$1-$2')
+  return ONLY_NUMBERS.test(amount) || (WITH_UNIT.test(amount) && !DAY.test(amount))
 }
 
-/** Such as "€ 6.2 M", "1.250 MWh" and "3 Mio. €". */
-const WITH_UNIT =
-  /^[<>≈~±+−–-]?\s*(\p{Sc}|[A-Z]{3})?\s*\d([\d\s.,’']*\d)?\s*([%‰]|\p{Sc}|[\p{L}°][\p{L}/²³]{0,4}\.?(\s?\p{Sc})?)?$/u
-const MONTH = /\d\s+(jan|feb|m[aä]r|apr|ma[iy]|jun|jul|aug|sep|o[ck]t|nov|de[cz])/i
+/** Whether there is no number, which a dash says as well. */
+export function isEmptyCell(text: string): boolean {
+  return /^[\s–—−-]*$/.test(text)
+}
 
 /** With blanks that no line breaks at between a number and its unit, and between a day and its month. */
 export function withFirmBlanks(text: string): string {
@@ -18,7 +20,8 @@ export function withUsualBlanks(text: string): string {
 }
 
 const CURRENCY =
-  '(?:\\p{Sc}|(?<!\\p{L})(?:EUR|USD|GBP|CHF|CNY|JPY|INR|SEK|NOK|DKK|PLN|CZK|ILS|AED|SAR|CAD|AUD)(?!\\p{L}))'
+  '(?:\\p{Sc}|(?<!\\p{L})(?:EUR|USD|GBP|CHF|CNY|JPY|INR|KRW|SEK|NOK|DKK|PLN|CZK|HUF|RON|TRY|ILS|AED|SAR|ZAR|CAD|AUD|' +
+  'NZD|SGD|HKD|BRL|MXN)(?!\\p{L}))'
 const THOUSANDS = '(?:Mio|Mrd|Tsd|bn|[kM])'
 const UNITS =
   '(?:[%‰°℃]|(?:[kMGT]?B|[kcm]?m[²³]?|ha|[km]?g|t|m?l|[kMG]?Wh?|[kMG]?Hz|k?V|A|h|min|m?s|Std|Uhr)(?![\\p{L}\\d]))'
@@ -46,3 +49,14 @@ const BETWEEN_PARTS = [
   between('(?<!\\d)\\d{1,2}\\.?', MONTHS),
   between(`(?<!\\p{L})${MONTHS}\\.?`, '\\d{1,2}(?!\\d|[.,:]\\d)'),
 ]
+
+const ONLY_NUMBERS = /^[\s.,%\p{Sc}+−–-]*\d[\s\d.,'’%\p{Sc}+−–-]*$/u
+
+/** Such as "€ 6.2 M", "1.250 MWh" and "3 Mio. €". */
+const WITH_UNIT = new RegExp(
+  `^[<>≈~±+−–-]?\\s*(${CURRENCY}\\s*)?[+−–-]?\\d([\\s\\d.,'’]*\\d)?\\s*` +
+    '([%‰]|\\p{Sc}|[\\p{L}°][\\p{L}/²³]{0,4}\\.?(\\s?\\p{Sc})?)?$',
+  'u',
+)
+/** Its month may be shortened. */
+const DAY = /\d\s+(jan|f[eé][bv]|m[aä]r|mrz|a[pv]r|ma[iy]|ju[iln]|aug|ao[uû]|sep|o[ck]t|nov|d[eé][cz])/i

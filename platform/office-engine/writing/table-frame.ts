@@ -1,4 +1,4 @@
-import { isFigure, withUsualBlanks } from '@quillstead/office-package/figures'
+import { isEmptyCell, isFigure, withUsualBlanks } from '@quillstead/office-package/figures'
 import { childOf, descendants, elementsOf, textOf, type XmlElement } from '@quillstead/office-package/xml'
 import { EMU_PER_POINT, type Setting } from '../deck/lay-paragraphs.ts'
 import { fittingLines } from '../deck/lay-body.ts'
@@ -113,7 +113,7 @@ function fill(
   const sample = structuredClone(given)
   if (isTurned(sample)) turnTable(sample)
   const columns = rows[0]!.map((_, column) => rows.map((row) => row[column]!))
-  const areNumbers = columns.map(([, ...texts]) => texts.every(isFigure))
+  const areNumbers = columns.map(([, ...texts]) => texts.every((text) => isFigure(text) || isEmptyCell(text)))
   const height = Math.min(ROW_HEIGHT.max, Math.max(ROW_HEIGHT.min, box.height / rows.length))
   const patterns = rowsOf(sample).map(cellsOf)
   const written = rows.map((texts, row) => {

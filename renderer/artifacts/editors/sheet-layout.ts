@@ -1,4 +1,5 @@
-import { isColumnOfFigures, isFigure } from '../../shell/text/figures.ts'
+import { isFigure } from '@quillstead/office-package/figures'
+import { isColumnOfFigures } from '../../shell/text/figures.ts'
 
 /** How the columns of a sheet are drawn, told from its first rows: their widths must not change while it scrolls. */
 export interface SheetLayout {
@@ -23,12 +24,17 @@ export function layOutSheet(rows: readonly (readonly string[])[], columnCount: n
   const sample = rows.slice(0, SAMPLE_ROWS)
   const columns = Array.from({ length: columnCount }, (_, column) => sample.map((row) => row[column] ?? ''))
   const heading = sample[0] ?? []
-  const hasHeading = sample.length > 1 && heading.length > 0 && heading.every((cell) => cell && !isFigure(cell))
+  const hasHeading = sample.length > 1 && heading.length > 0 && heading.every(isName)
   return {
     widths: columns.map((cells) => Math.ceil(Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, PADDING + widestOf(cells))))),
     figures: columns.map((cells) => isColumnOfFigures(cells.slice(hasHeading ? 1 : 0))),
     hasHeading,
   }
+}
+
+/** A column may be called "24h" or "2026-05", too. */
+function isName(cell: string): boolean {
+  return cell !== '' && (!isFigure(cell) || /\p{L}|\d[–-]\d/u.test(cell))
 }
 
 function widestOf(cells: readonly string[]): number {

@@ -67,7 +67,7 @@ export function renderDocxTable(table: XmlElement, context: WordContext): Block 
       const attributes =
         (columns > 1 ? ` colspan="${columns}"` : '') +
         (isFromRight ? ' dir="ltr"' : '') +
-        (text && isFigure(text) ? ' class="qs-docx-figure"' : '')
+        (isFigure(text) ? ' class="qs-docx-figure"' : '')
       return { html: `<td${attributes}>${blocks.map(({ html }) => html).join('') || '&nbsp;'}</td>`, text }
     }),
   )
