@@ -5,7 +5,7 @@ import { installDesktopBridge } from '../shell/bridge/desktop-bridge.fixture.ts'
 import { useAuthStore } from '../shell/session/auth-store.ts'
 import { configureSessionHooks } from '../shell/session/session-hooks.ts'
 import { desktopRuntimeReadiness } from './readiness/published-state.ts'
-import { desktopSessionRuntime, standingGoalList } from './runtime.ts'
+import { desktopSessionRuntime, invokeAgentCommand, standingGoalList } from './runtime.ts'
 
 beforeEach(() => {
   for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
@@ -39,6 +39,29 @@ test('the device works for who is signed in, and starts again for a command that
   }
   const list = { command: 'agent_runtime_standing_goal_list', payload: { request: { conversationId: 'conversation' } } }
   expect(calls).toEqual([start, { command: 'agent_runtime_product_readiness', payload: {} }, start, list, start, list])
+})
+
+test('what a device that ends hasn’t answered is asked of the next one, if that changes nothing', async () => {
+  const failure = { code: 'UNAVAILABLE', runtimeCategory: 'TRANSPORT', retryable: true }
+  const device = { ready: true, process: { ready: true, pid: 1, runtimeInstanceId: 'one' } }
+  const { calls } = installDesktopBridge(({ command }) => {
+    if (command === 'agent_runtime_device_start') return device
+    if (command === 'agent_runtime_device_status') return { ...device, ready: false }
+    const isNext = calls.filter((call) => call.command === 'agent_runtime_device_start').length > 1
+    return isNext ? { goals: [] } : { schemaVersion: DESKTOP_IPC_FAILURE_VERSION, ok: false, error: failure }
+  })
+  await desktopSessionRuntime.ensureReadyForRouteAccess()
+  const request = { goalId: 'goal', expectedRevision: 1n }
+  await expect(invokeAgentCommand('agent_runtime_standing_goal_delete', { request })).rejects.toMatchObject(failure)
+  await expect(standingGoalList('conversation')).resolves.toEqual([])
+  expect(calls.map(({ command }) => command.replace('agent_runtime_', ''))).toEqual([
+    'device_start',
+    'standing_goal_delete',
+    'standing_goal_list',
+    'device_status',
+    'device_start',
+    'standing_goal_list',
+  ])
 })
 
 test('a command that learns that the sign-in is over leads to another one', async () => {

@@ -99,13 +99,8 @@ test('damage that shows in use is dealt with at once, and only the words on the 
   await click(again, 'What for the roof?')
   await again.sees('Some conversations were damaged')
   await again.press('Continue')
-  await vi.waitFor(async () => {
-    // The device may end while the conversation is being read.
-    const retry = `[...document.querySelectorAll('main button')].find(({ innerText }) => innerText === 'Retry')?.click()`
-    await again.page.evaluate(`${retry}; undefined`)
-    // What the agent has said also stands in the frames by which it came.
-    expect(await rowsOf(again)).toEqual(['[…]', 'Larch.'])
-  })
+  // What the agent has said also stands in the frames by which it came.
+  await vi.waitFor(async () => expect(await rowsOf(again)).toEqual(['[…]', 'Larch.']))
   await say(again, 'And now?')
   await hears(again, 'Larch.')
   await end(again, folder)

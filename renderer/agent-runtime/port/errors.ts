@@ -34,6 +34,7 @@ export class AgentRuntimeDataAuthorityError extends Error {
 export class AgentRuntimeProductVerticalUnavailableError extends Error {
   override readonly name = 'AgentRuntimeProductVerticalUnavailableError'
   readonly code = 'AGENT_RUNTIME_PRODUCT_VERTICAL_NOT_RELEASED'
+  readonly retryable = true
   readonly blockers: readonly unknown[]
   readonly readiness: unknown
 

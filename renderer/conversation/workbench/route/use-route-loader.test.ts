@@ -148,3 +148,25 @@ test('only the conversation that the user went to last is shown', async () => {
   await router.push('/workbench/conversations/c')
   await vi.waitFor(() => expect(fatalRouteError.value).not.toBe(''))
 })
+
+test('a conversation opens by itself once what was in the way has passed', async () => {
+  const { runtime, binding, fatalRouteError, router } = await visit('/workbench/new')
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const away = Object.assign(new Error('Away'), { code: 'RUNTIME_NOT_READY', retryable: true })
+  runtime.open.mockRejectedValueOnce(away).mockRejectedValueOnce(away)
+  await router.push('/workbench/conversations/a')
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(runtime.open).toHaveBeenCalledTimes(2)
+  expect(fatalRouteError.value).not.toBe('')
+  await vi.advanceTimersByTimeAsync(4000)
+  expect(binding.controller.value?.id).toBe('a')
+  expect(fatalRouteError.value).toBe('')
+
+  // Nobody waits for one that they have left.
+  runtime.open.mockRejectedValueOnce(away)
+  await router.push('/workbench/conversations/b')
+  await router.push('/workbench/new')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(runtime.open).toHaveBeenCalledTimes(4)
+})

@@ -2,11 +2,13 @@ import { computed, onScopeDispose, ref, type Ref, watch } from 'vue'
 import { type LocationQuery, useRouter } from 'vue-router'
 import type { ConversationCreationOptions } from '../../../agent-runtime/open-conversation/creation-options.ts'
 import type { ConversationWorkbenchRuntime } from '../../../agent-runtime/open-conversation/workbench-runtime.ts'
+import { TRANSIENT_READINESS_CODES } from '../../../agent-runtime/readiness/published-state.ts'
 import { firstUsableModel } from '../../../model-connections/model-vocabulary.ts'
 import { useModelCatalog } from '../../../model-connections/use-model-catalog.ts'
 import { getLogger } from '../../../shell/diagnostics/logger.ts'
-import { codeOf, messageOf } from '../../../shell/diagnostics/thrown-values.ts'
+import { codeOf, memberOf, messageOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
+import { createFailureRetry } from '../../../shell/feedback/failure-retry.ts'
 import { modalLayerOpen } from '../../../shell/kit/overlay-layer.ts'
 import { startConversationOpenSpan } from '../../../shell/telemetry/telemetry.ts'
 import { translate } from '../../../shell/text/translate.ts'
@@ -38,12 +40,17 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
   /** With what a new conversation began last. */
   let known: ConversationCreationOptions | undefined
   let loading = Promise.resolve()
+  /** For a conversation that didn't open, since an open one comes back by itself, too. */
+  const reopening = createFailureRetry({ retry: openAfterAll, isRetryable: mayPass })
 
   const routeLoadKey = computed(() =>
     routeLoadKeyOf({ conversationId: conversationId.value, isPreview: scene.value !== undefined, query: query.value }),
   )
   watch(routeLoadKey, loadRoute, { immediate: true })
-  onScopeDispose(() => (generation += 1))
+  onScopeDispose(() => {
+    generation += 1
+    reopening.dispose()
+  })
 
   // Whoever has just connected their first model finds it chosen.
   watch(
@@ -67,6 +74,7 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
     const isStillHere = followPlace()
     const id = conversationId.value
     fatalRouteError.value = ''
+    reopening.reset()
     if (id && binding.controller.value?.id === id) return
     binding.releaseController()
     known = creation.value ?? known
@@ -99,6 +107,19 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
       span.failure(error)
       throw error
     }
+  }
+
+  /** Until then the screen says what is wrong, and its button stays where it is. */
+  async function openAfterAll(): Promise<void> {
+    const isStillHere = followPlace()
+    try {
+      await open(conversationId.value, isStillHere)
+    } catch (error) {
+      if (!binding.controller.value) throw error
+    }
+    if (!isStillHere()) return
+    reopening.succeeded()
+    fatalRouteError.value = ''
   }
 
   async function begin(isStillHere: () => boolean): Promise<void> {
@@ -161,6 +182,7 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
     }
     creation.value = undefined
     fatalRouteError.value = translate('desktop.vnext.conversation.loadFailed')
+    if (id) reopening.failed(error)
   }
 
   function showConversation(id: string): void {
@@ -180,3 +202,7 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
 }
 
 const SOURCE = 'ConversationWorkbenchRoute'
+
+function mayPass(error: unknown): boolean {
+  return memberOf(error, 'retryable') === true || TRANSIENT_READINESS_CODES.has(codeOf(error) ?? '')
+}
