@@ -2,7 +2,7 @@ import type { AgentRuntimeDeviceStatus, ProductReadiness } from '@quillstead/typ
 import { beforeAll, expect, it, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { ACCOUNT, openWindow, signInByCode, signOut } from './open-window.ts'
+import { openWindow, signInByCode, signOut } from './open-window.ts'
 
 beforeAll(prepareBuild)
 
@@ -19,14 +19,11 @@ it('starts the device of whoever signs in, also after its death, and ends it whe
 
   await signInByCode(user)
   const ann = await identity()
-  process.kill((await status()).process.pid!, 'SIGKILL')
-  await vi.waitFor(async () => expect(await status()).toMatchObject({ ready: false }))
-  // The settings ask for the connected models.
-  await user.press(ACCOUNT)
-  await user.press('Account settings')
-  await user.press('Models & providers')
+  const { pid: killed } = (await status()).process
+  process.kill(killed!, 'SIGKILL')
+  // The list of conversations needs it, and may have it again before anybody has looked.
+  await vi.waitFor(async () => expect((await status()).process.pid).not.toBe(killed))
   expect(await identity()).toEqual(ann)
-  await user.press('Back to app')
 
   const { pid } = (await status()).process
   await signOut(user)
