@@ -135,3 +135,11 @@ test('whoever writes in a new row stays in it, whatever rows others add and fill
   await flushPromises()
   expect(document.activeElement).toBe(cell('A5').element)
 })
+
+test('whoever is about to write in a new row goes on in the next one when somebody else has filled it', async () => {
+  const { cell, props } = open('Name,Coming\nBo,yes\n,\n,\n')
+  cell('B3').element.focus()
+  props.modelValue = 'Name,Coming\nBo,yes\nEda,\n,\n'
+  await flushPromises()
+  expect(document.activeElement).toBe(cell('B4').element)
+})

@@ -1,5 +1,5 @@
 import { joinChanges, listChanges, type ListChange } from './list-changes.ts'
-import { cellsOf, isBlank, isWord, splitWords, type TextUnits } from './text-units.ts'
+import { cellsOf, isBlank, isEmptyRow, isWord, splitWords, type TextUnits } from './text-units.ts'
 
 /** What has changed between the lines of two texts. A line that has only been reworded is a change of its own. */
 export function changedLines(
@@ -11,7 +11,7 @@ export function changedLines(
   const changes = listChanges(lines, after, maxEdits)
   const isAnywhere = (line: string) => (units === 'words' ? isBlank(line) : !isWord(line))
   const apart = units === 'lines' ? changes : joinChanges(lines, changes, isAnywhere)
-  return apart.flatMap(({ from, to, put }) => {
+  const found = apart.flatMap(({ from, to, put }) => {
     const count = countReworded(lines.slice(from, to), put, units)
     const reworded = put.slice(0, count).map((line, at) => ({ from: from + at, to: from + at + 1, put: [line] }))
     const rest = { from: from + count, to, put: put.slice(count) }
@@ -22,6 +22,22 @@ export function changedLines(
         : change.to > change.from + 1 || change.put.length !== 1 || change.put[0] !== lines[change.from]
     return [...reworded, rest].filter(isChange)
   })
+  return found.map((change, at) => belowEmptyRows(lines, change, found[at + 1]?.from, units))
+}
+
+/** New rows of a table that are empty stand below the others, from which nobody can tell them. */
+function belowEmptyRows(
+  lines: readonly string[],
+  change: ListChange<string>,
+  end = lines.length,
+  units: TextUnits,
+): ListChange<string> {
+  const { from, to, put } = change
+  const [row = ''] = put
+  if (from !== to || !isEmptyRow(row, units) || put.some((other) => other !== row)) return change
+  let place = from
+  while (place < end && lines[place] === row) place += 1
+  return { from: place, to: place, put }
 }
 
 /** How many of these lines still stand in their order. */
@@ -34,11 +50,13 @@ function countReworded(old: readonly string[], next: readonly string[], units: T
 }
 
 /** Whether something is left of the line. Of a row only one cell may have changed, whatever it held. */
-function isReworded(line: string, next: string, units: TextUnits): boolean {
+export function isReworded(line: string, next: string, units: TextUnits): boolean {
   const [cells, others] = [cellsOf(line, units), cellsOf(next, units)]
   if (cells && others) {
-    const kept = cells.filter((cell, column) => cell === others[column])
-    return cells.length === others.length && (kept.some(isWord) || kept.length >= cells.length - 1)
+    const same = cells.filter((cell, column) => cell === others[column])
+    const isGrown = (cell: string, column: number) => isWord(cell) && others[column]?.startsWith(cell)
+    const isKept = same.length >= cells.length - 1 || cells.some(isGrown) || isEmptyRow(line, units)
+    return cells.length === others.length && isKept
   }
   const words = wordsOf(line)
   return words.size === 0 || !words.isDisjointFrom(wordsOf(next))

@@ -34,6 +34,19 @@ test.each<[what: string, base: string, mine: string, theirs: string, merged: str
     '| a | b |\n| - | - |\n| 12 | 3 |',
   ],
   ['new rows', 'a,b\n', 'a,b\n,\n', 'a,b\n,\n', 'a,b\n,\n,\n', CELLS],
+  ['the same new row', 'a,b\n,\n', 'a,b\n1,\n', 'a,b\n,2\n', 'a,b\n,2\n1,\n', CELLS],
+  ['the first of new rows', 'a,b\n,\n,\n', 'a,b\n1,2\n,\n', 'a,b\n3,4\n,\n', 'a,b\n3,4\n1,2\n', CELLS],
+  ['a new row, and begin the next', 'a,b\n,\n', 'a,b\n1,2\n', 'a,b\n,\n,\n', 'a,b\n1,2\n,\n', CELLS],
+  [
+    'the same new row of texts',
+    '|a|b|\n|-|-|\n|||',
+    '|a|b|\n|-|-|\n|1||',
+    '|a|b|\n|-|-|\n||2|',
+    '|a|b|\n|-|-|\n||2|\n|1||',
+  ],
+  ['begun rows', 'a1,,\n,,\n', 'a1,,\nb,b,b\n', 'a12,a,a\n,,\na,,\n', 'a12,a,a\nb,b,b\na,,\n', CELLS],
+  ['a new row, and delete it', 'a,b\n,\n', 'a,b\n1,\n', 'a,b\n', 'a,b\n1,\n', CELLS],
+  ['a column and a new row', 'a,b\n,\n,\n', 'a,b,\n,,\n,,\n', 'a,b\n1,\n,\n', 'a,b,\n1,,\n,,\n', CELLS],
   ['a column and a cell', 'a,b\n1,2\n', 'a,b,\n1,2,\n', 'a,b\n1,3\n', 'a,b,\n1,3,\n', CELLS],
   [
     'code',
@@ -55,6 +68,8 @@ test.each<[what: string, base: string, mine: string, theirs: string, units?: Tex
   ['a gap', 'Name: ', 'Name: Ann', 'Name: Tom'],
   ['a sentence that is gone', 'Brick', 'Brick and clay', 'Concrete'],
   ['an empty cell', 'a,\n', 'a,1\n', 'a,2\n', CELLS],
+  ['a row that is another one by now', 'Ann,5,\n', 'Tom,7,\n', 'Ann,5,late\n', CELLS],
+  ['a deleted row', 'a,b\n1,\n', 'a,b\n', 'a,b\n1,2\n', CELLS],
   ['a line of code', 'x = 1', 'x = 1 + a', 'y = 1', 'lines'],
   ['the columns, which new rows lack', 'a,b,c\n', 'a,c\n', 'a,b,c\n1,2,3\n', CELLS],
 ])('whose change counts is asked when both change %s', (_, base, mine, theirs, units) => {

@@ -44,6 +44,13 @@ export function cellsOf(line: string, units: TextUnits): string[] | undefined {
   return units === 'lines' ? undefined : splitCells(line, units.cellsBetween)
 }
 
+/** Whether nobody has written in this row of a table yet. */
+export function isEmptyRow(line: string, units: TextUnits): boolean {
+  const separator = typeof units === 'object' ? units.cellsBetween : '|'
+  const isEmpty = (cell: string) => isBlank(cell.startsWith(separator) ? cell.slice(1) : cell) || cell === '""'
+  return line !== '' && (cellsOf(line, units)?.every(isEmpty) ?? false)
+}
+
 /** Of a table in a text. */
 const TABLE_ROW = /^\s*\|/
 
