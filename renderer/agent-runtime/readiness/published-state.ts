@@ -51,8 +51,16 @@ const STARTUP_STAGES = [
 
 export type StartupStage = (typeof STARTUP_STAGES)[number]
 
-/** Failures that pass by themselves. */
-export const TRANSIENT_READINESS_CODES: ReadonlySet<string> = new Set([
+/**
+ * Whether what has failed may succeed at the next try. Most failures of the device say so themselves, such as that of one
+ * that has ended as soon as it was ready.
+ */
+export function isTransientFailure(error: unknown): boolean {
+  const { code, retryable } = Object(error) as { code?: unknown; retryable?: unknown }
+  return retryable === true || TRANSIENT_CODES.has(code)
+}
+
+const TRANSIENT_CODES: ReadonlySet<unknown> = new Set([
   'AUTH_SESSION_NETWORK_UNAVAILABLE',
   'DEVICE_CONTROL_PLANE_TIMEOUT',
   'DEVICE_CONTROL_PLANE_UNAVAILABLE',

@@ -1,7 +1,7 @@
 import type { AgentRuntimeDeviceStatus, DesktopAgentRuntimeSession } from '@quillstead/types/agent-runtime-device'
 import type { DeviceCommands } from '../port/device-commands.ts'
 import { failureCodeOf } from '../port/errors.ts'
-import { TRANSIENT_READINESS_CODES, type PublishedState } from './published-state.ts'
+import { isTransientFailure, type PublishedState } from './published-state.ts'
 import { logger, type ReadinessRecord } from './readiness-record.ts'
 import { isSameSession, sessionNotReady, type VerifiedSession } from './verified-session.ts'
 
@@ -112,7 +112,7 @@ async function handleReadinessError(
   if (code === 'AUTH_SESSION_MISSING' || code === 'AUTH_SESSION_EXPIRED') {
     record.setState('expired', reason)
     await expireSignIn(`desktop_runtime_ready_auth_failed:${reason}`)
-  } else if (TRANSIENT_READINESS_CODES.has(code)) {
+  } else if (isTransientFailure(error)) {
     record.setState('degraded', reason)
   } else {
     record.setState('fatal', reason)

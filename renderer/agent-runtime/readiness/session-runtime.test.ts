@@ -122,6 +122,16 @@ test.each([
   expect(sent()).toEqual([START, START])
 })
 
+test('a device that ends as soon as it is ready starts again for the next who needs it', async () => {
+  const { runtime, answers, sent, state } = openPage()
+  answers[START] = () => Promise.reject(Object.assign(failure('RUNTIME_NOT_READY'), { retryable: true }))
+  await expect(runtime.ensureReadyForRouteAccess('a')).rejects.toThrow()
+  expect(state()).toBe('degraded route:a:RUNTIME_NOT_READY')
+  delete answers[START]
+  await runtime.ensureReadyForRouteAccess('b')
+  expect(sent()).toEqual([START, START])
+})
+
 test('a device that answers without being ready has failed', async () => {
   const { runtime, answers } = openPage()
   const process = { ready: false, pid: null, runtimeInstanceId: null }

@@ -36,7 +36,7 @@ export { createModelConnectionPort } from '../../model-connections/model-connect
 export { readRememberedWorkspace } from '../../workspace-files/remembered-workspace.ts'
 
 export { resetChatStateForAuthExpiry } from '../../agent-runtime/cloud-chat/chat-reset.ts'
-export { TRANSIENT_READINESS_CODES } from '../../agent-runtime/readiness/published-state.ts'
+export { isTransientFailure } from '../../agent-runtime/readiness/published-state.ts'
 
 /** Has the agent's device know which model the user has chosen for new conversations. */
 export async function tellStoredDefaultModel(): Promise<void> {

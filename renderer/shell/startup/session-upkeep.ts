@@ -2,7 +2,7 @@ import { watch } from 'vue'
 import { getLogger } from '../diagnostics/logger.ts'
 import { codeOf } from '../diagnostics/thrown-values.ts'
 import { createFailureRetry } from '../feedback/failure-retry.ts'
-import { TRANSIENT_READINESS_CODES, type AgentRuntimeOwner } from '../frame/neighbours.ts'
+import { type AgentRuntimeOwner, isTransientFailure } from '../frame/neighbours.ts'
 import { getApiOrigin } from '../http/api-origin.ts'
 import { networkStatusMonitor } from '../http/network-status.ts'
 
@@ -91,12 +91,13 @@ export function createSessionUpkeep({ auth, runtime, startup, expire }: SessionU
       forgetStarts()
       logger().info("The agent's process is ready", { trigger })
     } catch (error) {
-      if (generation === started) startLater(codeOf(error) ?? 'AGENT_RUNTIME_DEVICE_START_FAILED', trigger, mode)
+      if (generation === started) startLater(error, trigger, mode)
     }
   }
 
-  function startLater(code: string, trigger: string, mode: AutoStartMode) {
-    if (!TRANSIENT_READINESS_CODES.has(code)) {
+  function startLater(error: unknown, trigger: string, mode: AutoStartMode) {
+    const code = codeOf(error) ?? 'AGENT_RUNTIME_DEVICE_START_FAILED'
+    if (!isTransientFailure(error)) {
       logger().warn("The agent's process doesn't start", { trigger, code })
       return
     }

@@ -2,11 +2,11 @@ import { computed, onScopeDispose, ref, type Ref, watch } from 'vue'
 import { type LocationQuery, useRouter } from 'vue-router'
 import type { ConversationCreationOptions } from '../../../agent-runtime/open-conversation/creation-options.ts'
 import type { ConversationWorkbenchRuntime } from '../../../agent-runtime/open-conversation/workbench-runtime.ts'
-import { TRANSIENT_READINESS_CODES } from '../../../agent-runtime/readiness/published-state.ts'
+import { isTransientFailure } from '../../../agent-runtime/readiness/published-state.ts'
 import { firstUsableModel } from '../../../model-connections/model-vocabulary.ts'
 import { useModelCatalog } from '../../../model-connections/use-model-catalog.ts'
 import { getLogger } from '../../../shell/diagnostics/logger.ts'
-import { codeOf, memberOf, messageOf } from '../../../shell/diagnostics/thrown-values.ts'
+import { codeOf, messageOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { clientFeedback } from '../../../shell/feedback/client-feedback.ts'
 import { createFailureRetry } from '../../../shell/feedback/failure-retry.ts'
 import { modalLayerOpen } from '../../../shell/kit/overlay-layer.ts'
@@ -41,7 +41,7 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
   let known: ConversationCreationOptions | undefined
   let loading = Promise.resolve()
   /** For a conversation that didn't open, since an open one comes back by itself, too. */
-  const reopening = createFailureRetry({ retry: openAfterAll, isRetryable: mayPass })
+  const reopening = createFailureRetry({ retry: openAfterAll, isRetryable: isTransientFailure })
 
   const routeLoadKey = computed(() =>
     routeLoadKeyOf({ conversationId: conversationId.value, isPreview: scene.value !== undefined, query: query.value }),
@@ -202,7 +202,3 @@ export function useConversationWorkbenchRouteLoader(inputs: RouteLoaderInputs) {
 }
 
 const SOURCE = 'ConversationWorkbenchRoute'
-
-function mayPass(error: unknown): boolean {
-  return memberOf(error, 'retryable') === true || TRANSIENT_READINESS_CODES.has(codeOf(error) ?? '')
-}
