@@ -1,10 +1,15 @@
 import type { ModelProviderRow } from '@quillstead/types/model-connections'
 import { expect, test, vi } from 'vitest'
-import { ref } from 'vue'
+import { nextTick, ref } from 'vue'
 import { installDesktopBridge } from '../shell/bridge/desktop-bridge.fixture.ts'
 import { installDesktopClientPorts } from '../shell/bridge/desktop-client-ports.ts'
 import { installApi, reply } from '../shell/http/http.fixture.ts'
-import { emptyModelCatalogWithUser, modelCatalog, refreshModelCatalog } from './app-model-catalog.ts'
+import {
+  completeModelCatalogWithAgent,
+  emptyModelCatalogWithUser,
+  modelCatalog,
+  refreshModelCatalog,
+} from './app-model-catalog.ts'
 import { createModelConnectionPort } from './model-connection-port.ts'
 import { providerRow } from './scripted-models.fixture.ts'
 
@@ -38,4 +43,28 @@ test('a refresh shows what was connected a moment ago, and the next user sees no
   await next
   expect(listed()).toEqual(['cloud of bea'])
   expect(requests).toHaveLength(3)
+})
+
+test('what couldn’t be listed without the agent is listed once it is there', async () => {
+  modelCatalog.reset()
+  const isReady = ref(false)
+  completeModelCatalogWithAgent(() => isReady.value)
+  installApi(() => reply({ status: 200, data: { models: [{ id: 'of the cloud' }] } }))
+  const { calls } = installDesktopBridge(() => ({ providers: [providerRow('halden', [{ id: 'own' }])] }))
+  const ready = async () => {
+    if (!isReady.value) throw new Error('The agent is not there')
+  }
+  installDesktopClientPorts({ connections: createModelConnectionPort({ ready }) })
+  expect(await modelCatalog.load()).toMatchObject({ status: 'degraded' })
+  isReady.value = true
+  await vi.waitFor(() => expect(modelCatalog.snapshot().status).toBe('ready'))
+  expect(modelCatalog.snapshot().models.map((model) => model.selection.modelId)).toContain('own')
+
+  // Once they are there, a new start of the agent changes nothing.
+  const asked = calls.length
+  isReady.value = false
+  await nextTick()
+  isReady.value = true
+  await nextTick()
+  expect([calls.length, modelCatalog.snapshot().status]).toEqual([asked, 'ready'])
 })

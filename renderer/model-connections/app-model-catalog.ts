@@ -33,6 +33,19 @@ export function emptyModelCatalogWithUser(userId: () => string | undefined): voi
   )
 }
 
+/** From now on, what a missing agent has kept from being listed comes as soon as there is one. */
+export function completeModelCatalogWithAgent(isAgentReady: () => boolean): void {
+  watch(isAgentReady, (isReady) => {
+    // The catalog itself notes what fails.
+    if (isReady) listMissingModels().catch(() => {})
+  })
+}
+
+async function listMissingModels(): Promise<void> {
+  if (modelCatalog.snapshot().status === 'loading') await modelCatalog.load().catch(() => {})
+  if (modelCatalog.snapshot().sources[DEVICE_DIRECT]?.status === 'error') await modelCatalog.load()
+}
+
 let sources: typeof import('./app-model-sources.ts') | undefined
 
 async function openSources() {

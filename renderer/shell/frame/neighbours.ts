@@ -31,7 +31,11 @@ export const ProjectJoinDialogHost: Component | null = defineAsyncComponent(
 )
 
 export { installDesktopFileQueryAuthority } from '../../agent-runtime/open-conversation/desktop-file-queries.ts'
-export { emptyModelCatalogWithUser, modelCatalog } from '../../model-connections/app-model-catalog.ts'
+export {
+  completeModelCatalogWithAgent,
+  emptyModelCatalogWithUser,
+  modelCatalog,
+} from '../../model-connections/app-model-catalog.ts'
 export { createModelConnectionPort } from '../../model-connections/model-connection-port.ts'
 export { readRememberedWorkspace } from '../../workspace-files/remembered-workspace.ts'
 

@@ -7,6 +7,7 @@ import { installFailureTexts } from '../feedback/failure-texts.ts'
 import App from '../frame/App.vue'
 import {
   agentRuntime,
+  completeModelCatalogWithAgent,
   createModelConnectionPort,
   emptyModelCatalogWithUser,
   resetChatStateForAuthExpiry,
@@ -66,6 +67,7 @@ export function createPageStartupContext(): PageStartupContext<Component, Applic
         const ready = () => agentRuntime.ensureReadyForRouteAccess('model_connections')
         installDesktopClientPorts({ connections: createModelConnectionPort({ ready }) })
         emptyModelCatalogWithUser(() => auth.user?.id)
+        completeModelCatalogWithAgent(() => agentRuntime.readiness.value.state === 'ready')
         watch(
           () => auth.user?.id,
           (user) => user && void tellStoredDefaultModel(),

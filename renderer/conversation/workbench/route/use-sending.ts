@@ -9,6 +9,7 @@ import type {
 import type { ConversationCreationOptions } from '../../../agent-runtime/open-conversation/creation-options.ts'
 import type { ConversationWorkbenchRuntime } from '../../../agent-runtime/open-conversation/workbench-runtime.ts'
 import { getModelPreferenceStore } from '../../../model-connections/model-preferences.ts'
+import { DEVICE_DIRECT } from '../../../model-connections/model-records.ts'
 import { firstUsableModel } from '../../../model-connections/model-vocabulary.ts'
 import { useModelCatalog } from '../../../model-connections/use-model-catalog.ts'
 import { formatByteSize } from '../../../locales/number-format.ts'
@@ -107,6 +108,8 @@ export function useSending(inputs: SendingInputs) {
   const lacksModel = computed<boolean>((before = false) => {
     // While the list is read again, and once it is forgotten, what was known stays: the screen would change for nothing.
     if (['idle', 'loading'].includes(models.value.status)) return before
+    // Nor does anybody know of a model that can't be listed now.
+    if (models.value.sources[DEVICE_DIRECT]?.status === 'error') return before
     return choice.value !== undefined && !choice.value.modelSelection && !firstUsableModel(models.value)
   })
   const mutations = useConversationComposerMutations({

@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
-import { messageOf } from '../../../shell/diagnostics/thrown-values.ts'
 import { getLogger } from '../../../shell/diagnostics/logger.ts'
+import { describeError } from '../../../shell/diagnostics/ui-error.ts'
 import { translate } from '../../../shell/text/translate.ts'
 import {
   isOfferedAlone,
@@ -61,7 +61,10 @@ export function useConversationRuntimeSkillSelection(inputs: RuntimeSkillSelecti
       request(requestedSkillRefs.value.filter((ref) => allowed.has(ref)))
     } catch (error) {
       if (attempt !== latestLoad) return
-      errorMessage.value = messageOf(error) || translate('desktop.vnext.conversation.composer.skillCatalogUnavailable')
+      errorMessage.value = describeError(
+        error,
+        translate('desktop.vnext.conversation.composer.skillCatalogUnavailable'),
+      )
     }
   }
 
