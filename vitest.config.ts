@@ -55,8 +55,11 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           exclude: everywhere,
           ...patience,
-          setupFiles: ['scripts/test/patience.ts', 'scripts/test/node-sources.ts'],
-          globalSetup: 'scripts/test/script-texts.ts',
+          // They share processes, and the engine that shows sample pages.
+          isolate: false,
+          environment: './tests/shell/end-of-process.ts',
+          setupFiles: ['scripts/test/fresh-start.ts', 'scripts/test/patience.ts', 'scripts/test/node-sources.ts'],
+          globalSetup: ['scripts/test/script-texts.ts', 'scripts/test/bundled-application.ts'],
           // Node loads the sources itself: through Vite that takes each of these processes some seconds.
           experimental: { viteModuleRunner: false, nodeLoader: false },
           execArgv: ['--import', './scripts/test/compile-cache.mjs'],

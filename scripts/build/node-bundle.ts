@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { rolldown, type Plugin, type RolldownOutput } from 'rolldown'
+import { rolldown, type InputOptions, type Plugin, type RolldownOutput } from 'rolldown'
 import { asciiCode } from './ascii-code.ts'
 import { builtinModules } from './builtin-modules.ts'
 import { libraryMessages } from './library-messages.ts'
@@ -11,9 +11,14 @@ import { scriptText } from './script-text.ts'
  * Bundles what runs in Node; `inputs` are files by the names of their bundles. What the sources import only when they
  * need it (most of the shell, while the engine starts) gets chunks of its own.
  */
-export async function bundleForNode(inputs: Record<string, string>, outputFolder: string): Promise<RolldownOutput> {
+export async function bundleForNode(
+  inputs: Record<string, string>,
+  outputFolder: string,
+  { external = [], sourcemap = true }: Pick<InputOptions, 'external'> & { sourcemap?: boolean } = {},
+): Promise<RolldownOutput> {
   const bundle = await rolldown({
     input: inputs,
+    external,
     platform: 'node',
     plugins: [scriptText(), setUpInPlace, productMappingInventory, libraryMessages(), builtinModules(), asciiCode()],
     logLevel: 'warn',
@@ -22,7 +27,7 @@ export async function bundleForNode(inputs: Record<string, string>, outputFolder
     return await bundle.write({
       dir: outputFolder,
       format: 'esm',
-      sourcemap: true,
+      sourcemap,
       entryFileNames: '[name].js',
       chunkFileNames: 'chunks/[name]-[hash].js',
       codeSplitting: { groups: PRODUCT_MAPPING_GROUPS },

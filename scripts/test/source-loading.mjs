@@ -5,6 +5,9 @@ import { ROOT } from '../setup/own-node.mjs'
 
 export const SCRIPT_SUFFIX = '?script'
 
+/** Where the application lies that tests start in their own process. */
+export const BUNDLED_APPLICATION = path.join(ROOT, '.cache/tests/application')
+
 /**
  * Where the text of a script lies while tests run, as a module.
  * @param {string} script
@@ -13,11 +16,15 @@ export function scriptTextOf(script) {
   return `${path.join(ROOT, 'node_modules/.cache/tests/scripts', path.relative(ROOT, script))}.js`
 }
 
+let isLoading = false
+
 /**
  * From now on Node loads our sources as the bundler does: with the text of scripts, plain JSON and the settings of the
  * page. A module that is imported with `?start=…` comes anew with all of ours that it imports, as in another process.
  */
 export function loadSourcesAsBundled() {
+  if (isLoading) return
+  isLoading = true
   /** @type {Map<string, import('node:module').ResolveFnOutput>} */
   const ownPackages = new Map()
   registerHooks({

@@ -235,7 +235,8 @@ test('the panel shows what the agent’s device has of a conversation and its fo
   page = await gallery.open(query, { viewport: { width: 900, height: 640 }, reducedMotion: 'reduce' })
   const ask = (method: string, ...request: unknown[]) =>
     (port as unknown as Record<string, (...request: unknown[]) => unknown>)[method]!(...request)
-  await page.exposeFunction('askAgent', ask)
+  const exposed = await page.exposeFunction('askAgent', ask)
+  onTestFinished(() => exposed.dispose())
   await page.reload()
 
   const names = () => page.locator('[data-row-button]').allInnerTexts()

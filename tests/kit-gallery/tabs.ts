@@ -2,12 +2,19 @@ import type { Browser, BrowserContextOptions, Page } from 'playwright-core'
 
 export type PageOptions = Pick<BrowserContextOptions, 'viewport' | 'reducedMotion'>
 
+interface Tabs {
+  /** An empty page that shares its context with no other. */
+  takePage(options: PageOptions): Promise<Page>
+  /** Those that are still open. */
+  closePages(): Promise<void>
+}
+
 /**
- * Answers how to get an empty page that shares its context with no other. When it is closed, the next one gets its tab,
- * which has compiled the scripts: that is two thirds of the work of opening a page. `restingPlace` is an address of their
- * origin where nothing happens.
+ * When a page is closed, the next one gets its tab, which has compiled the scripts: that is two thirds of the work of
+ * opening a page. `restingPlace` is an address of their origin where nothing happens.
  */
-export function shareTabs(browser: Browser, restingPlace: string): (options: PageOptions) => Promise<Page> {
+export function shareTabs(browser: Browser, restingPlace: string): Tabs {
+  const used = new Set<Page>()
   const idle = new Set<Page>()
 
   async function openTab(): Promise<Page> {
@@ -15,6 +22,7 @@ export function shareTabs(browser: Browser, restingPlace: string): (options: Pag
     context.setDefaultTimeout(120_000)
     const page = await context.newPage()
     page.close = async () => {
+      used.delete(page)
       try {
         await clean(page, restingPlace)
       } catch (error) {
@@ -26,13 +34,19 @@ export function shareTabs(browser: Browser, restingPlace: string): (options: Pag
     return page
   }
 
-  return async ({ viewport, reducedMotion = null }) => {
-    const [known] = idle
-    if (known) idle.delete(known)
-    const page = known ?? (await openTab())
-    await page.setViewportSize(viewport ?? VIEWPORT)
-    await page.emulateMedia({ reducedMotion })
-    return page
+  return {
+    async takePage({ viewport, reducedMotion = null }) {
+      const [known] = idle
+      if (known) idle.delete(known)
+      const page = known ?? (await openTab())
+      used.add(page)
+      await page.setViewportSize(viewport ?? VIEWPORT)
+      await page.emulateMedia({ reducedMotion })
+      return page
+    },
+    async closePages() {
+      await Promise.all([...used].map((page) => page.close()))
+    },
   }
 }
 

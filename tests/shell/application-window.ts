@@ -4,6 +4,7 @@ import path from 'node:path'
 import { expect, vi } from 'vitest'
 import type { LocalServices } from '../../platform/local-services.ts'
 import { ROOT } from '../../scripts/setup/own-node.mjs'
+import { BUNDLED_APPLICATION } from '../../scripts/test/source-loading.mjs'
 import type { HostPage } from '../../shell/host/desktop-host.ts'
 import { SHORT_LIFE } from '../page/short-life.ts'
 import { afterUse } from './end-of-use.ts'
@@ -115,5 +116,5 @@ let starts = 0
 /** New ones for each start. */
 function loadModules(): Promise<typeof import('./application-modules.ts')> {
   starts += 1
-  return import(`./application-modules.ts?start=${starts}`)
+  return import(`${BUNDLED_APPLICATION}/application-modules.js?start=${starts}`)
 }
