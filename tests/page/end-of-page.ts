@@ -15,6 +15,8 @@ if (typeof document !== 'undefined') {
 }
 afterAll(async () => {
   for (const end of endings) end()
+  // Whatever still waited for one of those timers would keep the next file from its databases for ever.
+  if (typeof indexedDB !== 'undefined') globalThis.indexedDB = new IDBFactory()
   // Else only one test file of a process could ask for it.
   if (typeof document !== 'undefined') (await import('@vue/test-utils')).disableAutoUnmount()
 })
