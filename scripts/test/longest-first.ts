@@ -23,9 +23,12 @@ const LONGEST = [
   'tests/market/market-page',
   'tests/package/package',
   'tests/settings/sections',
+  'tests/shared-projects/left-work',
   'tests/shared-projects/two-windows',
   'tests/shared-projects/projects-page',
   'tests/shared-projects/service-away',
+  'tests/shell/damaged-data',
+  'tests/sign-in/sign-in',
   'tests/web-sites/delivered-site',
   'tests/week/short-week',
 ].map((name) => `/${name}.test.ts`)
