@@ -115,13 +115,12 @@ test('a service that accepts and never answers holds up nobody who works alone',
   const [user, atStart] = await timeToRead(() => openWindow(folder, cloud.port))
   await beginTask(user)
   const answerTimes = [await timeToHear(user, 'Something else'), await timeToHear(user, 'And then?')]
-  // On a busy machine everything takes longer, also what nobody holds up.
-  for (const time of answerTimes) expect(time).toBeLessThan(2 * usualAnswer + 5000)
+  for (const time of answerTimes) expect(time - usualAnswer).toBeLessThan(5000)
   const [, afterReload] = await timeToRead(async () => {
     await reload(user)
     return user
   })
-  for (const time of [atStart, afterReload]) expect(time).toBeLessThan(2 * usual + 5000)
+  for (const time of [atStart, afterReload]) expect(time - usual).toBeLessThan(5000)
   await user.quit()
 })
 
