@@ -1,7 +1,7 @@
 import { afterAll, vi } from 'vitest'
 
-// Unit tests share processes, since a new one for each file takes longer than most of them. So that none sees what
-// another has done, each loads its modules anew and leaves nothing behind.
+// Test files share processes, since a new one for each takes longer than most of them. So that none sees what another has
+// done, each leaves nothing behind, and unit tests load their modules anew.
 vi.resetModules()
 afterAll(() => {
   vi.useRealTimers()

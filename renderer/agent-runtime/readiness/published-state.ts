@@ -1,5 +1,6 @@
 import type { VaultAuthorizationProgress } from '@quillstead/types/agent-runtime-device'
 import { computed, shallowReadonly, shallowRef, type Ref } from 'vue'
+import { hasTransientCode, memberOf } from '../../shell/diagnostics/thrown-values.ts'
 
 /**
  * What the page shows of its agent's readiness. It is part of the page's first script, so it brings in nothing else of
@@ -56,25 +57,8 @@ export type StartupStage = (typeof STARTUP_STAGES)[number]
  * that has ended as soon as it was ready.
  */
 export function isTransientFailure(error: unknown): boolean {
-  const { code, retryable } = Object(error) as { code?: unknown; retryable?: unknown }
-  return retryable === true || TRANSIENT_CODES.has(code)
+  return memberOf(error, 'retryable') === true || hasTransientCode(error)
 }
-
-const TRANSIENT_CODES: ReadonlySet<unknown> = new Set([
-  'AUTH_SESSION_NETWORK_UNAVAILABLE',
-  'DEVICE_CONTROL_PLANE_TIMEOUT',
-  'DEVICE_CONTROL_PLANE_UNAVAILABLE',
-  'DEVICE_EXECUTION_GRANT_UNAVAILABLE',
-  'DEVICE_HOST_RESTORING',
-  'DEVICE_HOST_UNAVAILABLE',
-  'DEVICE_HOST_SERVICE_UNAVAILABLE',
-  'DEVICE_IDENTITY_VAULT_UNAVAILABLE',
-  'DEVICE_IDENTITY_LOCK_UNAVAILABLE',
-  'DEVICE_IDENTITY_LOCK_TIMEOUT',
-  'DEVICE_IDENTITY_HELPER_TIMEOUT',
-  'UNAVAILABLE',
-  'DEADLINE_EXCEEDED',
-])
 
 export interface PublishedState {
   readiness: Readonly<Ref<DesktopRuntimeReadiness>>

@@ -1,6 +1,6 @@
 import { wordFailure } from './failure-words.ts'
 import { isNetworkError, networkFailureMessage } from './network-failure.ts'
-import { codeOf, isAbortError, memberOf, messageOf, statusOf } from './thrown-values.ts'
+import { codeOf, hasTransientCode, isAbortError, memberOf, messageOf, statusOf } from './thrown-values.ts'
 
 export { isAbortError, isNetworkError, networkFailureMessage }
 
@@ -95,12 +95,6 @@ export function readProductAgentError(error: unknown): ProductAgentError | undef
 
 const PRODUCT_AGENT_SCHEMAS: readonly unknown[] = ['quillstead.product.agent.v1', 'tavel.product.agent.v1']
 
-const TRANSIENT_CODE = new RegExp(
-  '^(AUTH_SESSION_NETWORK_UNAVAILABLE|(PRODUCT_AUTHORITY|RUNTIME)_NOT_READY|UNAVAILABLE|DEADLINE_EXCEEDED' +
-    '|DEVICE_(CONTROL_PLANE|HOST|HOST_SERVICE|EXECUTION_GRANT|IDENTITY_(LOCK|VAULT|HELPER))' +
-    '_(UNAVAILABLE|TIMEOUT|RESTORING))$',
-)
-
 interface Judgement {
   kind: UiErrorKind
   message: string
@@ -167,7 +161,7 @@ function isGoneFromDisk(error: unknown): boolean {
 function isTransientRuntimeFailure(error: unknown): boolean {
   if (memberOf(error, 'retryable') !== true) return false
   const category = memberOf(error, 'runtimeCategory')
-  return category === 'TRANSPORT' || category === 'TIMEOUT' || TRANSIENT_CODE.test(codeOf(error) ?? '')
+  return category === 'TRANSPORT' || category === 'TIMEOUT' || hasTransientCode(error)
 }
 
 /** The shell tells developers what is wrong with a command. */
