@@ -4,15 +4,15 @@ import { pathToFileURL } from 'node:url'
 import { create, toBinary, type DescMessage, type MessageInitShape } from '@bufbuild/protobuf'
 import { QueryFilesResponseSchema } from '@quillstead/agent-protocol/file_query'
 import { LedgerRecordSchema } from '@quillstead/agent-protocol/records'
-import { chromium, type Browser, type JSHandle, type Page } from 'playwright-core'
+import type { JSHandle, Page } from 'playwright-core'
 import { build, type Plugin, type Rolldown } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { content, DIGEST, id, TIME } from '../../packages/agent-runtime-product-client/src/messages.fixture.ts'
 import { checkedSnapshot, windowReply } from '../../packages/agent-runtime-product-client/src/projection.fixture.ts'
-import { findEngine } from '../../platform/window-host/engine-location.mjs'
 import { bundleForNode } from '../../scripts/build/node-bundle.ts'
 import { pageConfig } from '../../scripts/build/page-bundle.ts'
 import { PRODUCT_MAPPING } from '../../scripts/build/product-mapping.ts'
+import { sharePageEngine } from '../kit-gallery/page-engine.ts'
 
 const ROOT = path.resolve(import.meta.dirname, '../..')
 const SHELL_BUILD = path.join(ROOT, 'node_modules/.cache/both-builds')
@@ -21,7 +21,6 @@ const ORIGIN = 'https://page.test'
 
 type Decoders = Record<string, (reply: Uint8Array) => unknown>
 
-let browser: Browser
 let page: Page
 let shellModule: string
 let ofShell: Decoders
@@ -33,14 +32,13 @@ beforeAll(async () => {
   ofShell = (await import(pathToFileURL(shellModule).href)) as Decoders
 
   const { code: body } = await buildForPages(PAGE_SOURCE)
-  browser = await chromium.launch({ executablePath: findEngine()!, chromiumSandbox: process.getuid?.() !== 0 })
-  page = await browser.newPage()
+  page = await (await sharePageEngine()).takePage({})
   await page.route(ORIGIN, (route) => route.fulfill({ contentType: 'text/html', body: '' }))
   await page.route(`${ORIGIN}/page.js`, (route) => route.fulfill({ contentType: 'text/javascript', body }))
   await page.goto(ORIGIN)
   ofPage = await page.evaluateHandle<Decoders>('import("/page.js")')
 })
-afterAll(() => browser?.close())
+afterAll(() => page?.close())
 
 const record = {
   schemaVersion: '1',

@@ -12,8 +12,9 @@ import { createKnownSites } from '../../shell/protocols/known-sites.ts'
 import { createSiteAddresses } from '../../shell/protocols/site-addresses.ts'
 import { answerRunner } from '../../shell/protocols/runner-frame.ts'
 import { openConfinedFile } from '../../shell/workspace-files/confined-file.ts'
-import projectPage from '../browser-runner/page.ts?script'
 import { playUser, startTestHost, type TestHost } from '../window-host/test-host.ts'
+import type { SiteFiles } from './project-page.ts'
+import projectPage from './project-page.ts?script'
 import { HINTS, WAYS } from './ways-out.ts'
 import waysScript from './ways-out.ts?script'
 
@@ -50,7 +51,7 @@ beforeAll(async () => {
     if (hostname === 'elsewhere')
       return new Response(pageThatTries('free'), { headers: { 'content-type': 'text/html' } })
     if (request.url.endsWith('.html')) return application.handleQuillsteadProtocolRequest(request)
-    return new Response('<body></body>', { headers: { 'content-type': 'text/html' } })
+    return new Response(`<body><script>${projectPage}</script></body>`, { headers: { 'content-type': 'text/html' } })
   })
   host.schemes.handle('quillstead-preview', async (request) => {
     const { hostname } = new URL(request.url)
@@ -60,9 +61,7 @@ beforeAll(async () => {
   await writeFile(path.join(folder, 'site.html'), pageThatTries('site'))
   siteUrl = await createSiteUrl(path.join(folder, 'site.html'), { id: 'house', root: folder })
   window = await host.open('quillstead://app/')
-  const project = { 'index.html': ['text/html', pageThatTries('project')] }
-  const opening = `exported.openSite(${JSON.stringify(project)}).then(({ url }) => url)`
-  projectUrl = await window.page.evaluate<string>(`${projectPage}; ${opening}`)
+  projectUrl = await openProject({ 'index.html': ['text/html', pageThatTries('project')] })
 })
 afterAll(async () => {
   await host?.close()
@@ -72,6 +71,12 @@ afterAll(async () => {
 })
 let siteUrl: string
 let projectUrl: string
+
+/** Answers where its site is. The page keeps the latest one as `site`. */
+const openProject = (files: SiteFiles) =>
+  window.page.evaluate<string>(
+    `exported.openSite(${JSON.stringify(files)}).then((opened) => { site = opened; return site.url })`,
+  )
 
 const show = (url: string, way: string, html = '') =>
   window.page.evaluate<string[]>(`new Promise((resolve) => {
@@ -93,11 +98,12 @@ const PLACES: Record<string, (way: string) => Promise<string[]>> = {
   'a text without a file': (way) => show('quillstead://app/artifact-frame.html', way, pageThatTries('text', way)),
 }
 
-test.each(Object.entries(PLACES))('%s tells nobody anything', async (_, open) => {
-  heard.length = 0
+test('nothing that is shown tells anybody anything, wherever it lies', async () => {
   const ways = Object.keys(WAYS)
-  for (const seen of await Promise.all([...ways, 'peers'].map(open))) {
-    expect(seen).toEqual(['SecurityError', 'SecurityError', 'SecurityError', 'undefined'])
+  for (const [place, open] of Object.entries(PLACES)) {
+    for (const seen of await Promise.all([...ways, 'peers'].map(open))) {
+      expect(seen, place).toEqual(['SecurityError', 'SecurityError', 'SecurityError', 'undefined'])
+    }
   }
   // Without the rules they all get out, and have begun later.
   await Promise.all(ways.map((way) => show('quillstead://elsewhere/', way)))
@@ -178,6 +184,47 @@ test('no site has a worker that answers for it, since such answers would lack th
     .then((seen) => top.postMessage({ way: 'worker', seen }, '*'))`
   await writeFile(path.join(folder, 'worker.html'), `<script>${script}</script>`)
   expect(await show(new URL('worker.html', siteUrl).href, 'worker')).toBe('TypeError')
+})
+
+const PROJECT: SiteFiles = {
+  'index.html': ['text/html', '<p>Inline</p><script type="module" src="/parts/main.js"></script>'],
+  'parts/main.js': [
+    'text/javascript',
+    `const text = await fetch('parts/words.txt').then((answer) => answer.text())
+    localStorage.visits = 1
+    document.cookie = 'visits=1; path=/'
+    await caches.open('visits')
+    await new Promise((resolve) => (indexedDB.open('visits').onsuccess = resolve))
+    parent.postMessage([location.pathname, document.querySelector('p').textContent, text], '*')`,
+  ],
+  'parts/words.txt': ['text/plain', 'and read when it is wanted'],
+}
+const SHOWN = ['/', 'Inline', 'and read when it is wanted']
+
+/** Stands where nothing of the site is found any more, and tells what has stayed. */
+const GONE = `<script type="module">
+  const all = await Promise.all([navigator.serviceWorker.getRegistrations(), indexedDB.databases(), caches.keys()])
+  parent.postMessage(['Gone', ...all.map(({ length }) => length), localStorage.length, document.cookie], '*')
+</script>`
+const NOTHING_LEFT = ['Gone', 0, 0, 0, 0, '']
+
+test('a project’s site has an origin of its own until it is released, or its page has gone, and leaves nothing', async () => {
+  host.schemes.handle('quillstead-preview', async (request) => {
+    const answer = await answerRunner(request)!
+    return answer.status === 404 ? new Response(GONE, { headers: { 'content-type': 'text/html' } }) : answer
+  })
+  const showProject = (url: string) => window.page.evaluate(`exported.showSite(${JSON.stringify(url)})`)
+
+  const first = await openProject(PROJECT)
+  expect(await showProject(first)).toEqual(SHOWN)
+  await window.page.evaluate('site.release()')
+  expect(await showProject(first)).toEqual(NOTHING_LEFT)
+
+  const orphan = await openProject(PROJECT)
+  expect(await showProject(orphan)).toEqual(SHOWN)
+  await window.load('quillstead://app/')
+  expect(await showProject(await openProject(PROJECT))).toEqual(SHOWN)
+  expect(await showProject(orphan)).toEqual(NOTHING_LEFT)
 })
 
 /** Tries the way that its address names, or this one, and says what it has seen of the application. */
