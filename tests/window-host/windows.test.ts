@@ -43,9 +43,7 @@ test('pages know the language and the clock of the system, in every window and f
   const second = await host.open('quillstead://app/')
   window = second
   const told = ({ page }: HostWindow) =>
-    page.evaluate(
-      '[navigator.languages.join(), new Date(2026, 0, 31, 15).toLocaleString([], { timeStyle: "short" })]',
-    )
+    page.evaluate('[navigator.languages.join(), new Date(2026, 0, 31, 15).toLocaleString([], { timeStyle: "short" })]')
   const expected = ['zh-CN,zh', '15:00']
   expect(await told(first)).toEqual(expected)
   expect(await told(second)).toEqual(expected)
