@@ -28,6 +28,7 @@ function recordingOwners() {
     agentRuntimeCommands: {
       disposeArtifactPublications: note('publications', null),
       disposeSharedFileExports: note('exports', null),
+      endBackgroundWork: () => void calls.push('background'),
     },
     capabilityReconcilers: [{ close: note('reconciler', null) }, { close: note('reconciler', null) }],
     agentRuntimeDevice: { detach: note('detach', { ready: false }) },
@@ -55,8 +56,8 @@ it('releases publications first, and the device between reconcilers and tool pro
     'registered-disposables',
   ])
   expect(calls[0]).toBe('publications')
-  const ofDevice = calls.filter((call) => ['reconciler', 'detach', 'providers'].includes(call))
-  expect(ofDevice).toEqual(['reconciler', 'reconciler', 'detach', 'providers'])
+  const ofDevice = calls.filter((call) => ['background', 'reconciler', 'detach', 'providers'].includes(call))
+  expect(ofDevice).toEqual(['background', 'reconciler', 'reconciler', 'detach', 'providers'])
   expect(await summary()).toEqual({
     shutdownId: 'shutdown-1',
     reason: 'quit',

@@ -6,6 +6,7 @@ export interface ReleasableOwners {
   agentRuntimeCommands?: {
     disposeArtifactPublications(): Promise<unknown>
     disposeSharedFileExports(): Promise<unknown>
+    endBackgroundWork(): void
   } | null
   capabilityReconcilers?: readonly { close(): Promise<unknown> }[]
   agentRuntimeDevice?: { detach(options: { isLast: true }): Promise<{ ready: boolean }> } | null
@@ -95,12 +96,13 @@ export function createResourceRelease({ owners, disposeAll, logger }: ResourceRe
 
 /**
  * The device process and its terminals run on; the tool providers live in the foreground only and end in any case.
- * The reconcilers go first, so that no reload is cut off. Answers whether anything stopped.
+ * Background work and the reconcilers go first, so that nothing begins anew and no reload is cut off. Answers whether anything stopped.
  */
 async function letGoOfDevice(owners: ReleasableOwners): Promise<boolean> {
   let detached = false
   let providersStopped = false
   try {
+    owners.agentRuntimeCommands?.endBackgroundWork()
     await Promise.all((owners.capabilityReconcilers ?? []).map((reconciler) => reconciler.close()))
     const status = await owners.agentRuntimeDevice?.detach({ isLast: true })
     detached = status ? !status.ready : false

@@ -53,6 +53,8 @@ export function openTestDevice(options: TestDeviceOptions = {}): TestDevice {
     worker,
   } = options
   const database = openDatabase(path.join(folder, 'ledger.db'), { patienceMs: 0 })
+  // No test cuts the power, and waiting for the disk takes many of them longer than all else.
+  database.exec('PRAGMA synchronous = OFF')
   const conversations = openConversations({
     deviceId: DEVICE,
     database,

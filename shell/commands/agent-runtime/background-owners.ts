@@ -34,6 +34,8 @@ export interface BackgroundOwners {
   /** `fresh` replaces them all; otherwise only those that are missing are made. */
   ensure(fresh: boolean): Promise<void>
   drop(): Promise<void>
+  /** For good: the shell ends. Nobody waits for what is under way, which the end of the device cuts off. */
+  end(): void
   /** Waits for the automations that are being started, and keeps the others from starting. */
   pause(): Promise<void>
   resume(): void
@@ -53,6 +55,7 @@ export function createBackgroundOwners(dependencies: BackgroundOwnerDependencies
   let provisioning: ProvisioningReconciler | null = null
   let delivery: ArtifactDelivery | null = null
   let generation = 0
+  let isOver = false
 
   function startSupervisor(): void {
     supervisor = dependencies.automationSupervisorFactory({
@@ -76,6 +79,7 @@ export function createBackgroundOwners(dependencies: BackgroundOwnerDependencies
 
   async function startReconcilers(): Promise<void> {
     await stopReconcilers()
+    if (isOver) return
     const seen = dependencies.seenByService()
     const made = dependencies.conversationProvisioningReconcilerFactory({
       productPort: patientPort(),
@@ -107,6 +111,7 @@ export function createBackgroundOwners(dependencies: BackgroundOwnerDependencies
   return {
     ensure: (fresh) =>
       takeTurn(async () => {
+        if (isOver) return
         if (fresh) stopSupervisor()
         if (!supervisor) startSupervisor()
         if (fresh || !provisioning) await startReconcilers()
@@ -116,6 +121,11 @@ export function createBackgroundOwners(dependencies: BackgroundOwnerDependencies
         stopSupervisor()
         await stopReconcilers()
       }),
+    end() {
+      isOver = true
+      stopSupervisor()
+      void Promise.allSettled([delivery?.stop(), provisioning?.stop()])
+    },
     pause: () => takeTurn(async () => supervisor?.stopAndDrain()),
     resume: () => supervisor?.start(),
     wake: () => supervisor?.wake(),

@@ -37,6 +37,8 @@ export interface AgentRuntimeDeviceCommandHandler extends Omit<GenerationSwitch,
   releaseSender(senderWebContentsId: number): Promise<unknown>
   disposeArtifactPublications(): Promise<unknown>
   disposeSharedFileExports(): Promise<unknown>
+  /** The shell ends: whatever no page has asked for begins no more. */
+  endBackgroundWork(): void
   /** Answers the commands of its catalog, and leaves all others to the command registry. */
   handleCommand(command: string, payload?: unknown): Promise<HandledEnvelope>
 }
@@ -154,6 +156,10 @@ export function createAgentRuntimeDeviceCommandHandler(
     releaseSender,
     disposeArtifactPublications: () => publications.close(),
     disposeSharedFileExports: () => exports.close(),
+    endBackgroundWork() {
+      owners.end()
+      controlPlane.clearSession()
+    },
     ...switches,
 
     async handleCommand(command, payload = {}) {

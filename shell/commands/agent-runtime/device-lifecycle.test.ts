@@ -46,6 +46,23 @@ test('a failed first start leaves no session; a second one finds the device and 
   expect([supervisors.size, session()]).toEqual([1, SESSION])
 })
 
+test('once the shell ends, no background work begins any more, not even that of a start under way', async () => {
+  const { call, handler, session, supervisors } = createTestHandler()
+  await call('device_start', SESSION)
+  handler.endBackgroundWork()
+  expect([supervisors.size, session()]).toEqual([0, null])
+
+  const late = createTestHandler()
+  const hosted = Promise.withResolvers<void>()
+  vi.mocked(late.controlPlane.configureHostedAccount).mockReturnValueOnce(hosted.promise)
+  const started = late.call('device_start', SESSION)
+  await vi.waitFor(() => expect(late.controlPlane.configureHostedAccount).toHaveBeenCalled())
+  late.handler.endBackgroundWork()
+  hosted.resolve()
+  await started
+  expect([late.supervisors.size, late.session()]).toEqual([0, null])
+})
+
 test('pages hear that their streams have ended when the device is another one, and only then', async () => {
   const { call, events, process, device } = createTestHandler()
   await call('device_start', SESSION)

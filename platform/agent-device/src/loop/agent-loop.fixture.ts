@@ -191,14 +191,18 @@ export async function openTestAgent(
     chat,
     credentials,
     say: (text, part) => chat.say(text, randomUUID(), { ...route, ...part }),
-    reaches: (runId, ...states) =>
-      vi.waitFor(
+    reaches(runId, ...states) {
+      let found: { row: number; status: RunState } | undefined
+      return vi.waitFor(
         () => {
-          const { status } = device.journal.read(runId)
-          if (!states.includes(status)) throw new Error(`The run is ${status}`)
+          // The whole run is read only when that can have changed: it grows, and is looked at again and again.
+          const { status: row } = store.first<{ status: number }>('SELECT status FROM run WHERE id = ?', runId)!
+          if (row !== found?.row) found = { row, status: device.journal.read(runId).status }
+          if (!states.includes(found.status)) throw new Error(`The run is ${found.status}`)
         },
         { interval: 2 },
-      ),
+      )
+    },
     async ask(text, part) {
       const runId = await agent.say(text, part)
       await agent.reaches(runId, 'waiting', 'completed', 'failed', 'cancelled', 'interrupted')
