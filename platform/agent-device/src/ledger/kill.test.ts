@@ -7,6 +7,7 @@ import { createInterface } from 'node:readline'
 import { setTimeout } from 'node:timers/promises'
 import { ConversationKind } from '@quillstead/agent-protocol/conversation_records'
 import { StandingGoalPursuitStatus } from '@quillstead/agent-protocol/standing_goal'
+import { programOf } from '@quillstead/desktop-host-storage/killed-process.fixture'
 import { expect, test } from 'vitest'
 import { AutomationSupervisor } from '../../../../shell/agent-runtime-device/automation-supervisor.ts'
 import { automationsOf } from '../automations/automations.fixture.ts'
@@ -16,11 +17,11 @@ import type { Done } from './killed-device.fixture.ts'
 
 const KILLS = 5
 const MAX_DELAY_MS = 60
-const DEVICE = path.join(import.meta.dirname, 'killed-device.fixture.ts')
+const DEVICE = new URL('killed-device.fixture.ts', import.meta.url)
 
 /** Until the user has done so many things, and a little longer. */
 async function live(folder: string, conversationId: string, things: number): Promise<Done[]> {
-  const device = spawn(process.execPath, [DEVICE, folder, conversationId], {
+  const device = spawn(process.execPath, [await programOf(DEVICE), folder, conversationId], {
     stdio: ['ignore', 'pipe', 'inherit'],
     timeout: 120_000,
   })

@@ -1,22 +1,29 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import { programOf } from '@quillstead/desktop-host-storage/killed-process.fixture'
 import { openEditableDeck } from '@quillstead/office-engine/writing/editable-deck'
 import { expect, test } from 'vitest'
 import { openTestDevice, startConversation } from '../../conversations.fixture.ts'
+import { DEVICE_PROGRAM } from '../../device-program.fixture.ts'
 import { createDrafts } from '../../presentations/drafts.ts'
+import { shippedPresentations } from '../../presentations/template-files.ts'
 
 const KILLS = 5
 const MAX_DELAY_MS = 300
-const AUTHOR = path.join(import.meta.dirname, 'killed-author.fixture.ts')
+const AUTHOR = new URL('killed-author.fixture.ts', import.meta.url)
+/** The author reads it from beside its program. */
+const SHAPER = fileURLToPath(import.meta.resolve('harfbuzzjs/dist/harfbuzz.wasm'))
 
 /** Until it has done so many things, and a little longer. Answers what it has told. */
-async function work(folder: string, conversationId: string, things: number): Promise<string[]> {
-  const author = spawn(process.execPath, [AUTHOR, folder, conversationId], { stdio: ['ignore', 'pipe', 'inherit'] })
+async function work(program: string, folder: string, conversationId: string, things: number): Promise<string[]> {
+  const args = [program, folder, conversationId, shippedPresentations(DEVICE_PROGRAM)]
+  const author = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] })
   const ended = once(author, 'exit')
   const done: string[] = []
   const lines = createInterface(author.stdout)
@@ -36,9 +43,11 @@ test('killed at any moment, a draft is as before or after a step, and nothing is
   const { id } = await startConversation(first.port)
   first.leave()
 
+  const program = await programOf(AUTHOR)
+  copyFileSync(SHAPER, path.join(path.dirname(program), path.basename(SHAPER)))
   const published: number[] = []
   for (let kill = 0; kill < KILLS; kill++) {
-    const done = await work(folder, id, 1 + kill)
+    const done = await work(program, folder, id, 1 + kill)
     published.push(...done.flatMap((line) => (line.startsWith('published') ? [Number(line.split(' ')[1])] : [])))
     const last = Number(done.at(-1)!.split(' ').at(-1))
 

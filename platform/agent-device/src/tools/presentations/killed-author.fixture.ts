@@ -7,14 +7,14 @@ import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { openTestDevice, requestTool, userOf } from '../../conversations.fixture.ts'
 import { createDrafts } from '../../presentations/drafts.ts'
-import { createTemplateFiles, shippedPresentations } from '../../presentations/template-files.ts'
+import { createTemplateFiles } from '../../presentations/template-files.ts'
 import { TEST_CALL } from '../tools.fixture.ts'
 import type { AuthorAnswer } from './author-answers.ts'
 import { GUIDE_NOTE } from './presentation-guide.ts'
 import { createPresentationTools } from './presentation-tools.ts'
 import { UNSEEN } from './unseen-decks.fixture.ts'
 
-const [folder = '', conversationId = ''] = process.argv.slice(2)
+const [folder = '', conversationId = '', presentations = ''] = process.argv.slice(2)
 const device = openTestDevice({ folder })
 const { journal, ledger, port } = device
 const workplace = { folder: null, ownFolder: path.join(folder, 'own'), commandPath: '' }
@@ -23,10 +23,7 @@ await mkdir(workplace.ownFolder, { recursive: true })
 const { tools } = createPresentationTools({
   ...device,
   drafts: createDrafts(ledger, workplace.ownFolder),
-  templates: createTemplateFiles(shippedPresentations(import.meta.filename), {
-    list: () => [],
-    fileOf: () => undefined,
-  }),
+  templates: createTemplateFiles(presentations, { list: () => [], fileOf: () => undefined }),
   ...UNSEEN,
   guide: async () => '',
 })
