@@ -1,20 +1,20 @@
 import path from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
-import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
+import { type Gallery, showNext, startGallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
 let page: Page
 
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+  page = await gallery.open('', { reducedMotion: 'reduce', viewport: { width: 1440, height: 960 } })
 })
-afterEach(() => page.close())
 afterAll(() => gallery.close())
 
 async function open(query: string) {
-  page = await gallery.open(`?drawn=1&${query}`, { reducedMotion: 'reduce', viewport: { width: 1440, height: 960 } })
+  await showNext(page, `?drawn=1&${query}`)
 }
 
 const field = () => page.getByRole('textbox', { name: 'Task request' })
@@ -33,7 +33,7 @@ const ask = (names: string) =>
 async function watchPresses(): Promise<() => Promise<number>> {
   await page.evaluate(() => {
     const counter = Object.assign(window, { presses: 0 })
-    document.addEventListener('click', () => counter.presses++)
+    document.onclick = () => counter.presses++
   })
   return () => page.evaluate(() => (window as unknown as { presses: number }).presses)
 }
@@ -110,6 +110,7 @@ test('a second click doesn’t decide the next question', async () => {
     const later = performance.now() + 600_000
     performance.now = () => later
   })
+  onTestFinished(() => page.evaluate(() => void Reflect.deleteProperty(performance, 'now')))
   await ask('secret')
   await dock('Secret required').waitFor()
   await button('Submit').click()

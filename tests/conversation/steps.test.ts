@@ -1,20 +1,20 @@
 import path from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
-import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
+import { type Gallery, showNext, startGallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
 let page: Page
 
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+  page = await gallery.open('', { reducedMotion: 'reduce' })
 })
-afterEach(() => page.close())
 afterAll(() => gallery.close())
 
 async function open(query: string) {
-  page = await gallery.open(`?drawn=1&${query}`, { reducedMotion: 'reduce' })
+  await showNext(page, `?drawn=1&${query}`)
   await page.locator('.timeline-entry').first().waitFor()
 }
 

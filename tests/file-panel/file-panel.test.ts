@@ -5,23 +5,24 @@ import { openTestFiles } from '@quillstead/agent-device/src/files/files.fixture'
 import { ArtifactKind } from '@quillstead/agent-protocol/resource_records'
 import type { FileEntry } from '@quillstead/types/file-reference'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { projectFile } from '../../renderer/workspace-files/file-port.fixture.ts'
 import type { FileQueryContext } from '../../renderer/workspace-files/file-query-context.ts'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
-import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+import { showNext, startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
 let page: Page
 
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+  page = await gallery.open('', { reducedMotion: 'reduce' })
 })
-afterEach(() => page.close())
 afterAll(() => gallery.close())
 
-async function openPanel(query = '') {
-  page = await gallery.open(query, { viewport: { width: 900, height: 640 }, reducedMotion: 'reduce' })
+async function openPanel(query = '?', height = 640) {
+  await page.setViewportSize({ width: 900, height })
+  await showNext(page, query)
 }
 
 /** The text of whatever has the focus, or else its label. */
@@ -113,7 +114,7 @@ test('a long list draws only what is near, and comes back where it was left', as
 })
 
 test('a tall list fills up wherever the user jumps, and keeps its height with an open folder in it', async () => {
-  page = await gallery.open('?count=990', { viewport: { width: 900, height: 2000 }, reducedMotion: 'reduce' })
+  await openPanel('?count=990', 2000)
   await page.getByRole('tab', { name: 'Project files' }).click()
   await page.getByRole('button', { name: /^Quotes/ }).click()
   const list = page.locator('.workspace-file-browser__list')
@@ -231,13 +232,11 @@ test('the panel shows what the agent’s device has of a conversation and its fo
   const content = device.journal.store('{"title":"Shopping","content":"Milk"}', 'application/json')
   device.artifacts.create(call, { kind: ArtifactKind.NOTE, title: 'Shopping', content })
 
-  const query = `?conversation=${chat.id}&workspace=${workspace.workspace_id}`
-  page = await gallery.open(query, { viewport: { width: 900, height: 640 }, reducedMotion: 'reduce' })
   const ask = (method: string, ...request: unknown[]) =>
     (port as unknown as Record<string, (...request: unknown[]) => unknown>)[method]!(...request)
   const exposed = await page.exposeFunction('askAgent', ask)
   onTestFinished(() => exposed.dispose())
-  await page.reload()
+  await openPanel(`?conversation=${chat.id}&workspace=${workspace.workspace_id}`)
 
   const names = () => page.locator('[data-row-button]').allInnerTexts()
   await expect.poll(names).toEqual([expect.stringContaining('Shopping'), expect.stringContaining('list.txt')])

@@ -1,10 +1,9 @@
-import { readFileSync } from 'node:fs'
-import { createRequire } from 'node:module'
 import type axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { THEMES, type ThemeName } from '../../renderer/shell/kit/themes.ts'
+import { CHECKER_ADDRESS } from './accessibility-checker.ts'
 import { controlsOutOfReach } from './out-of-reach.ts'
-import { textLooks } from './text-looks.ts'
+import type { textLooks } from './text-looks.ts'
 
 interface Parts {
   include: string[]
@@ -27,7 +26,7 @@ const RULES_OF_COLOUR = ['color-contrast', 'link-in-text-block']
  */
 export async function accessibilityFaults(page: Page, { part = 'html', except = [] }: Checked = {}): Promise<string[]> {
   if (!(await page.evaluate(`'axe' in window`))) {
-    await page.evaluate(CHECKER)
+    await page.addScriptTag({ url: CHECKER_ADDRESS })
     await page.evaluate((looks) => void Object.assign(window, { readable: new Set(looks) }), [...readableLooks])
   }
   await page.evaluate(settle)
@@ -46,15 +45,6 @@ function namedTwice(): string[] {
 
 /** Text that looks like one that could be read can be read, too. Most looks come again and again on every page. */
 const readableLooks = new Set<string>()
-
-/**
- * The checker pauses after each rule, so that people can go on using the page. Here the engine would only use the pauses
- * for drawing each theme.
- */
-const CHECKER = `(function (setTimeout) {
-${readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')}
-})((run, delay, ...given) => delay ? window.setTimeout(run, delay, ...given) : queueMicrotask(() => run(...given)))
-window.textLooks = ${String(textLooks)}`
 
 /** Whatever is just appearing is still too pale to be judged. */
 export async function settle(): Promise<void> {

@@ -1,25 +1,29 @@
 import { accessibilityFaults } from './accessibility-faults.ts'
 import type { Locator, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { startGallery, type Gallery } from './open-gallery.ts'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { showNext, startGallery, type Gallery } from './open-gallery.ts'
 
 let gallery: Gallery
 let page: Page
-const calm = { reducedMotion: 'reduce' } as const
 
 beforeAll(async () => {
   gallery = await startGallery()
+  page = await gallery.open()
 })
-afterEach(() => page.close())
 afterAll(() => gallery.close())
 
+async function open(query = '?', reducedMotion: 'reduce' | null = 'reduce') {
+  await page.emulateMedia({ reducedMotion })
+  await showNext(page, query)
+}
+
 test.each(['lang=en', 'lang=zh'])('the controls are open to everybody: %s', async (query) => {
-  page = await gallery.open(`?${query}`, calm)
+  await open(`?${query}`)
   expect(await faults()).toEqual([])
 })
 
 test('a text that one theme makes too pale is found, though it could be read before', async () => {
-  page = await gallery.open('', calm)
+  await open()
   const check = () => accessibilityFaults(page, { part: 'h2' })
   expect(await check()).toEqual([])
   await page.evaluate(() => {
@@ -27,11 +31,12 @@ test('a text that one theme makes too pale is found, though it could be read bef
     sheet.replaceSync("[data-theme='night'] h2 { color: #444 }")
     document.adoptedStyleSheets.push(sheet)
   })
+  onTestFinished(() => page.evaluate(() => void document.adoptedStyleSheets.pop()))
   expect(await check()).toContainEqual(expect.stringMatching(/^night: color-contrast: <h2/))
 })
 
 test('what floats above the page is open to everybody', async () => {
-  page = await gallery.open('', calm)
+  await open()
   for (const trigger of ['select', 'menu', 'popover', 'dialog', 'tooltip', 'overlay']) {
     await page.locator(`#${trigger}`).press(trigger === 'tooltip' ? 'Shift' : 'Enter')
     await openSurface().waitFor()
@@ -42,7 +47,7 @@ test('what floats above the page is open to everybody', async () => {
 })
 
 test('Tab reaches every control, and each shows that it has the focus', async () => {
-  page = await gallery.open('', calm)
+  await open()
   const count = await page.evaluate(() => {
     const controls = [...document.querySelectorAll('button, input, textarea, a[href]')].filter(
       (control) => !control.matches(':disabled, [tabindex="-1"]') && control.checkVisibility(),
@@ -71,7 +76,7 @@ test('Tab reaches every control, and each shows that it has the focus', async ()
 })
 
 test('a select is worked by keys, and skips what is disabled', async () => {
-  page = await gallery.open('', calm)
+  await open()
   const select = page.locator('#select')
   await pressKeys(select, 'ArrowDown', 'ArrowUp', 'Enter')
   expect(await select.textContent()).toContain('New chat')
@@ -82,7 +87,7 @@ test('a select is worked by keys, and skips what is disabled', async () => {
 })
 
 test('a press beside a select closes it and leaves the focus where the user pressed', async () => {
-  page = await gallery.open('', calm)
+  await open()
   await page.locator('#select').click()
   await page.locator('#search').click()
   await openSurface().waitFor({ state: 'detached' })
@@ -90,7 +95,7 @@ test('a press beside a select closes it and leaves the focus where the user pres
 })
 
 test('Escape closes the top layer only, and reaches nothing below', async () => {
-  page = await gallery.open('', calm)
+  await open()
   await page.locator('#overlay').press('Enter')
   const search = page.locator('#overlay-search')
   expect(await hasFocus(page.getByRole('button', { name: 'Close' }))).toBe(true)
@@ -109,7 +114,7 @@ test('Escape closes the top layer only, and reaches nothing below', async () => 
 })
 
 test('a popover follows its trigger in the tab order, and holds the layers that it opens', async () => {
-  page = await gallery.open('', calm)
+  await open()
   const panel = page.getByRole('dialog', { name: 'Filters' })
   await page.locator('#popover').press('Enter')
   await panel.waitFor()
@@ -129,7 +134,7 @@ test('a popover follows its trigger in the tab order, and holds the layers that 
 })
 
 test('a dialog keeps the focus inside and gives it back', async () => {
-  page = await gallery.open('', calm)
+  await open()
   await page.locator('#dialog').press('Enter')
   const dialog = page.getByRole('dialog', { name: 'Edit the task' })
   const title = dialog.getByLabel('Title')
@@ -156,7 +161,7 @@ test('a dialog keeps the focus inside and gives it back', async () => {
 })
 
 test('a dialog that opens again before it has gone stays', async () => {
-  page = await gallery.open()
+  await open('?', null)
   const dialog = page.getByRole('dialog', { name: 'Edit the task' })
   await page.locator('#dialog').press('Enter')
   const first = await dialog.elementHandle()
@@ -167,7 +172,7 @@ test('a dialog that opens again before it has gone stays', async () => {
 })
 
 test('a typed confirmation lies on top and wants the exact text', async () => {
-  page = await gallery.open('', calm)
+  await open()
   await page.locator('#dialog').press('Enter')
   await page.getByRole('button', { name: 'Delete' }).press('Enter')
   const confirmation = page.getByRole('dialog', { name: 'Delete the task?' })
@@ -188,7 +193,7 @@ test('a typed confirmation lies on top and wants the exact text', async () => {
 })
 
 test('the focus stays on what only moves, and goes on when what has it is removed', async () => {
-  page = await gallery.open('', calm)
+  await open()
   const remove = (name: string) => page.getByRole('button', { name: `Remove ${name}` })
   await remove('mail').focus()
   await remove('mail').evaluate(({ parentElement: chip }) => chip!.parentElement!.append(chip!))
@@ -200,7 +205,7 @@ test('the focus stays on what only moves, and goes on when what has it is remove
 })
 
 test('who removes something with the mouse isn’t taken to a distant next control', async () => {
-  page = await gallery.open('', calm)
+  await open()
   const remove = (name: string) => page.getByRole('button', { name: `Remove ${name}` })
   await remove('slides').evaluate(({ parentElement: chip }) => (chip!.style.marginBlockStart = '4000px'))
   await remove('mail').scrollIntoViewIfNeeded()
@@ -211,7 +216,7 @@ test('who removes something with the mouse isn’t taken to a distant next contr
 })
 
 test('a dialog that a menu opens gives the focus back to the trigger of the menu', async () => {
-  page = await gallery.open('', calm)
+  await open()
   await pressKeys(page.locator('#layers-menu'), 'Enter', 'Enter', 'Enter')
   // Both may still be fading.
   await expect.poll(() => openSurface().count()).toBe(0)
@@ -219,11 +224,11 @@ test('a dialog that a menu opens gives the focus back to the trigger of the menu
 })
 
 test('the cube turns, and is whole again as soon as the user wants less motion', async () => {
-  page = await gallery.open()
+  await open('?', null)
   const cube = page.locator('.quillstead-cube-loader--lg').first()
   const turned = cube.locator('[data-quillstead-cube-layer] [data-quillstead-cubie]')
   await expect.poll(() => turned.count(), { interval: 20 }).toBe(4)
-  await page.emulateMedia(calm)
+  await page.emulateMedia({ reducedMotion: 'reduce' })
   await expect.poll(() => turned.count()).toBe(0)
   const atHome = await cube.locator('[data-quillstead-cubie]').evaluateAll((cubies) =>
     cubies.map((cubie) => {

@@ -32,3 +32,10 @@ export async function startGallery(folder = path.join(import.meta.dirname, 'page
     close: isTest ? engine.closePages : engine.end,
   }
 }
+
+/** Shows something else in the same page, see page/show-by-address.ts. That costs a small part of what a fresh one does. */
+export async function showNext(page: Page, query: string): Promise<void> {
+  // Nothing is hovered over that the last test has pressed.
+  await page.mouse.move(-1, -1)
+  await page.evaluate(`showNext(${JSON.stringify(query)})`)
+}

@@ -3,6 +3,7 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { guessMime } from '@quillstead/desktop-host-storage/media-types'
+import { CHECKER, CHECKER_ADDRESS } from './accessibility-checker.ts'
 
 export interface PageServer {
   readonly address: string
@@ -18,7 +19,8 @@ export async function servePages(folder: string): Promise<PageServer> {
     const { pathname } = new URL(request.url!, 'http://localhost')
     const isFile = path.extname(pathname) !== ''
     const file = isFile ? decodeURIComponent(pathname) : document
-    void readFile(path.join(folder, file)).then(
+    const content = pathname === CHECKER_ADDRESS ? Promise.resolve(CHECKER) : readFile(path.join(folder, file))
+    void content.then(
       (content) => {
         // No file changes, and every test wants the same ones again.
         const cached = isFile ? 'max-age=3600' : 'no-store'

@@ -1,21 +1,22 @@
 import path from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import './page-controls.ts'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
-import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
+import { type Gallery, showNext, startGallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
+let page: Page
 
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+  page = await gallery.open('?panel=image', { reducedMotion: 'reduce' })
 })
 afterAll(() => gallery.close())
 
-async function openPanels(query: string, width = 5900): Promise<Page> {
-  const page = await gallery.open(`?${query}`, { viewport: { width, height: 960 }, reducedMotion: 'reduce' })
-  onTestFinished(() => page.close())
-  return page
+async function openPanels(query: string, width = 5900) {
+  await page.setViewportSize({ width, height: 960 })
+  await showNext(page, `?${query}`)
 }
 
 /** What comes last. */
@@ -32,7 +33,7 @@ const CONTENTS = [
 ]
 
 test.each(['theme=mist&lang=en', 'theme=night&lang=zh'])('all panels are open to everybody: %s', async (query) => {
-  const page = await openPanels(`state=node&${query}`)
+  await openPanels(`state=node&${query}`)
   for (const content of CONTENTS) await page.locator(content).first().waitFor()
   const texts = await page.locator('.panel:not(:has(.xterm))').allInnerTexts()
   expect(/\p{Script=Han}/u.test(texts.join())).toBe(query.endsWith('zh'))
@@ -40,7 +41,7 @@ test.each(['theme=mist&lang=en', 'theme=night&lang=zh'])('all panels are open to
 })
 
 test.each(['empty', 'failed'])('so are panels in the state "%s"', async (state) => {
-  const page = await openPanels(`state=${state}&lang=zh`)
+  await openPanels(`state=${state}&lang=zh`)
   const panels = await page.locator('.panel').count()
   // A terminal without tabs only has a button.
   await expect.poll(() => page.locator('.quillstead-state').count()).toBeGreaterThan(panels - 2)
@@ -48,7 +49,7 @@ test.each(['empty', 'failed'])('so are panels in the state "%s"', async (state) 
 })
 
 test('what the user has chosen and arranged in a panel is there again after a reload', async () => {
-  const page = await openPanels('panel=diff', 1440)
+  await openPanels('panel=diff', 1440)
   await page.getByRole('button', { name: 'index.html' }).click()
   const review = page.getByRole('region', { name: 'Unified Diff' })
   const isAtFile = () =>
@@ -79,11 +80,11 @@ test('what the user has chosen and arranged in a panel is there again after a re
   await page.getByRole('button', { name: 'Zoom out' }).click()
   await page.getByRole('article', { name: 'Cards and poster' }).getByRole('button').click()
   await page.getByRole('article', { name: 'Cards and poster' }).getByText('Rope Walk 14').waitFor()
-  const arranged = await places(page)
+  const arranged = await places()
   expect(arranged[0]).toContain('translate(72px, 190px)')
   await page.reload()
   await page.getByText('88%').waitFor()
-  await expect.poll(() => places(page)).toEqual(arranged)
+  await expect.poll(() => places()).toEqual(arranged)
   await page.getByRole('button', { name: 'Reset layout' }).click()
   // It leads to the newest task.
   await page.locator('.conversation-mission-node.is-selected', { hasText: 'Ask who comes' }).waitFor()
@@ -91,14 +92,14 @@ test('what the user has chosen and arranged in a panel is there again after a re
 })
 
 /** Where the steps of the graph lie on its canvas. */
-function places(page: Page): Promise<string[]> {
+function places(): Promise<string[]> {
   return page
     .locator('.conversation-mission-node')
     .evaluateAll((nodes) => nodes.map((node) => node.getAttribute('style') ?? ''))
 }
 
 test('a large picture is shown from a file, and strangers’ texts are only texts', async () => {
-  const page = await openPanels('panel=image', 1440)
+  await openPanels('panel=image', 1440)
   const shown = page.getByRole('figure').getByRole('img')
   const asked: string[] = []
   await page.context().route('https://photos.example/**', (route) => {
@@ -125,7 +126,7 @@ test('a large picture is shown from a file, and strangers’ texts are only text
 })
 
 test('whatever tools answer, their steps can be read, and the page goes on', async () => {
-  const page = await openPanels('panel=subagent&state=hostile', 1440)
+  await openPanels('panel=subagent&state=hostile', 1440)
   const errors: string[] = []
   page.on('dialog', (dialog) => errors.push(dialog.message()))
   page.on('pageerror', ({ message }) => errors.push(message))

@@ -2,8 +2,6 @@ import type { ConversationEntry } from '../../renderer/conversation/domain/entry
 
 /** What the page of these tests offers them. */
 export interface TimelinePageControls {
-  /** Shows a new timeline in place of the one before, as it is when the page has just opened. */
-  begin(): void
   props: {
     conversationId: string
     entries: readonly ConversationEntry[]

@@ -1,34 +1,25 @@
 import path from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
-import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+import { showNext, startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
+/** The tests share its document, but no timeline. */
 let page: Page
-/** What most tests begin with. They share its document, but no timeline. */
-let usualPage: Page
 
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
-  usualPage = await gallery.open('', { viewport: VIEWPORT, reducedMotion: 'reduce' })
-})
-afterEach(async () => {
-  if (page !== usualPage) await page.close()
+  page = await gallery.open('', { viewport: { width: 900, height: 640 } })
 })
 afterAll(() => gallery.close())
 
 const viewport = () => page.locator('.conversation-timeline__viewport')
 const latestButton = () => page.getByRole('button', { name: 'Back to latest' })
 
-const VIEWPORT = { width: 900, height: 640 }
-
-async function openTimeline(query?: string, options: Parameters<Gallery['open']>[1] = { reducedMotion: 'reduce' }) {
-  if (query) page = await gallery.open(query, { viewport: VIEWPORT, ...options })
-  else {
-    page = usualPage
-    await page.evaluate(() => window.timeline.begin())
-  }
+async function openTimeline(query = '?', reducedMotion: 'reduce' | null = 'reduce') {
+  await page.emulateMedia({ reducedMotion })
+  await showNext(page, query)
   await viewport().waitFor()
 }
 
@@ -83,7 +74,7 @@ test.each(CHANGES)('whoever reads keeps the line in every frame while %s', async
 })
 
 test('whoever jumps to where nothing has been drawn yet finds the rows there', async () => {
-  await openTimeline('?count=2000', {})
+  await openTimeline('?count=2000', null)
   const errors: Error[] = []
   page.on('pageerror', (error) => errors.push(error))
   for (const part of [0.5, 0.2, 0.8]) {
@@ -101,7 +92,7 @@ test('whoever jumps to where nothing has been drawn yet finds the rows there', a
 test.each(['pictures load', 'earlier messages arrive'])(
   'a glide goes all its way, and never back, while %s',
   async (change) => {
-    await openTimeline('?count=400', {})
+    await openTimeline('?count=400', null)
     await wheel(-900)
     const frames = await page.evaluate(
       (change) =>

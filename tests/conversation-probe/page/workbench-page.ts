@@ -19,7 +19,7 @@ const RESTS_WITHIN_MS = 5000
 await runProbe(async () => {
   useThemeMode({ preference: 'paper' })
   const rows: Rows = shallowRef([])
-  const show = await prepareScreen({
+  const screen = await prepareScreen({
     isChinese: true,
     sceneOf: (sample) => ({
       ...sample,
@@ -32,7 +32,7 @@ await runProbe(async () => {
     }),
   })
   rows.value = buildWorkbenchHistory(translate)
-  show()
+  screen.mount('#app')
   await waitForWorkbench()
   await waitForRest()
   const viewport = document.querySelector('.conversation-timeline__viewport')!

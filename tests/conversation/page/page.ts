@@ -2,9 +2,8 @@ import { computed, ref } from 'vue'
 import type { PreviewScene } from '../../../renderer/conversation/workbench/state/preview/preview-source.ts'
 import type { OtherWay } from '../../../renderer/agent-runtime/session/turn-recall.ts'
 import { idOf } from '../../../renderer/conversation/catalog/catalog.fixture.ts'
-import { useThemeMode } from '../../../renderer/shell/kit/theme-mode.ts'
-import { isThemeName } from '../../../renderer/shell/kit/themes.ts'
 import { playCases } from '../../case-showcase/page/sample-cases.ts'
+import { showByAddress } from '../../kit-gallery/page/show-by-address.ts'
 import { drawnFrames } from '../../timeline/page/frames.ts'
 import { drawnConversation } from './drawn-conversation.ts'
 import { lengthen } from './sample-length.ts'
@@ -25,56 +24,54 @@ import { sampleWeb } from './sample-web.ts'
 // message that asks for a presentation, ?branched where the conversation has also gone on, and ?web a picture of the
 // web and a question about a page. ?times=2500 repeats the conversation of the pictures so often, and `grow()` writes
 // on in its last answer.
-const query = new URLSearchParams(location.search)
-const theme = query.get('theme')
-useThemeMode({ preference: isThemeName(theme) ? theme : 'paper' })
-const isChinese = query.get('lang') === 'zh'
+await showByAddress(async (query) => {
+  const isChinese = query.get('lang') === 'zh'
+  const questionNames = ref(query.get('ask') ?? '')
+  const times = Number(query.get('times') ?? 1)
+  const long = times > 1 ? lengthen(drawnConversation(isChinese), times) : undefined
+  Object.assign(window, { ask: (names: string) => (questionNames.value = names), grow: long?.grow, drawnFrames })
 
-const questionNames = ref(query.get('ask') ?? '')
-Object.assign(window, { ask: (names: string) => (questionNames.value = names) })
+  const screen = await prepareScreen({
+    isChinese,
+    isRail: query.has('rail'),
+    isNew: query.has('new'),
+    isFirst: query.has('first'),
+    query: Object.fromEntries(query),
+    sceneOf: (sample, asked) => (asked['drawn'] === '1' ? drawnScene(sample, asked) : sample),
+  })
+  if (query.has('unfolded')) screen.onUnmount(unfoldSteps())
+  if (query.has('new')) playCases('', isChinese)
+  if (query.has('templates')) playTemplates(isChinese, query.get('templates') === 'none')
+  rememberWebsites(['nordlund.example', 'slate-guide.example'])
+  return screen
 
-const times = Number(query.get('times') ?? 1)
-const long = times > 1 ? lengthen(drawnConversation(isChinese), times) : undefined
-Object.assign(window, { grow: long?.grow, drawnFrames })
-
-const show = await prepareScreen({
-  isChinese,
-  isRail: query.has('rail'),
-  isNew: query.has('new'),
-  isFirst: query.has('first'),
-  query: Object.fromEntries(query),
-  sceneOf: (sample, asked) => (asked['drawn'] === '1' ? drawnScene(sample, asked) : sample),
-})
-if (query.has('unfolded')) unfoldSteps()
-if (query.has('new')) playCases('', isChinese)
-if (query.has('templates')) playTemplates(isChinese, query.get('templates') === 'none')
-rememberWebsites(['nordlund.example', 'slate-guide.example'])
-show()
-
-function drawnScene(sample: PreviewScene, asked: Readonly<Record<string, unknown>>): PreviewScene {
-  const withApproval = asked['approval_preview'] === '1'
-  const steps = query.get('steps')
-  const drawn = query.has('deliveries')
-    ? sampleDeliveries(isChinese)
-    : steps
-      ? sampleSteps(isChinese, steps)
-      : query.has('web')
-        ? sampleWeb(isChinese)
-        : drawnConversation(isChinese, { withApproval })
-  const entries = computed(() => long?.entries.value ?? [...drawn, ...sampleQuestions(isChinese, questionNames.value)])
-  return {
-    ...sample,
-    get entries() {
-      return entries.value
-    },
-    ...(asked['goal'] === '1' && { goal: sampleGoal(isChinese) }),
-    ...(query.has('branched') && { otherWays: [sampleWay(isChinese)] }),
-    artifactOpenActions: sampleOpenActions,
-    composerOperation: 'streaming',
-    draft: '',
-    attachments: [],
+  function drawnScene(sample: PreviewScene, asked: Readonly<Record<string, unknown>>): PreviewScene {
+    const withApproval = asked['approval_preview'] === '1'
+    const steps = query.get('steps')
+    const drawn = query.has('deliveries')
+      ? sampleDeliveries(isChinese)
+      : steps
+        ? sampleSteps(isChinese, steps)
+        : query.has('web')
+          ? sampleWeb(isChinese)
+          : drawnConversation(isChinese, { withApproval })
+    const entries = computed(
+      () => long?.entries.value ?? [...drawn, ...sampleQuestions(isChinese, questionNames.value)],
+    )
+    return {
+      ...sample,
+      get entries() {
+        return entries.value
+      },
+      ...(asked['goal'] === '1' && { goal: sampleGoal(isChinese) }),
+      ...(query.has('branched') && { otherWays: [sampleWay(isChinese)] }),
+      artifactOpenActions: sampleOpenActions,
+      composerOperation: 'streaming',
+      draft: '',
+      attachments: [],
+    }
   }
-}
+})
 
 function sampleWay(isChinese: boolean): OtherWay {
   const text = isChinese ? '问一下 Hale & Sons 脚手架要多少钱。' : 'Ask Hale & Sons what the scaffolding would cost.'
@@ -89,14 +86,16 @@ function rememberWebsites(hosts: string[]) {
   localStorage.setItem('quillstead.browser.recent-surfaces.v1', JSON.stringify(websites))
 }
 
-/** Presses each step once, as soon as it is there. */
-function unfoldSteps() {
+/** Presses each step once, as soon as it is there. Answers how to stop. */
+function unfoldSteps(): () => void {
   const pressed = new WeakSet()
-  new MutationObserver(() => {
+  const observer = new MutationObserver(() => {
     const folded = ".conversation-timeline .step-line > button[aria-expanded='false']"
     for (const step of document.querySelectorAll<HTMLElement>(folded)) {
       if (!pressed.has(step)) step.click()
       pressed.add(step)
     }
-  }).observe(document.body, { childList: true, subtree: true })
+  })
+  observer.observe(document.body, { childList: true, subtree: true })
+  return () => observer.disconnect()
 }

@@ -2,7 +2,7 @@ import type { DesktopBridge } from '@quillstead/types/desktop-bridge'
 import type { FileEntry } from '@quillstead/types/file-reference'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { createPinia } from 'pinia'
-import { createApp } from 'vue'
+import { type App, createApp } from 'vue'
 import { createMemoryHistory, createRouter, type LocationQuery, type LocationQueryRaw } from 'vue-router'
 import { idOf } from '../../../renderer/conversation/catalog/catalog.fixture.ts'
 import ConversationWorkbenchRoute from '../../../renderer/conversation/workbench/route/ConversationWorkbenchRoute.vue'
@@ -41,7 +41,7 @@ export interface SampleScreen {
   sceneOf?: (sample: PreviewScene, query: LocationQuery) => PreviewScene
 }
 
-/** The window with a conversation in it, and samples in place of everything outside. Answers how to show it. */
+/** The window with a conversation in it, and samples in place of everything outside. It is still to be mounted. */
 export async function prepareScreen({
   isChinese,
   isRail = false,
@@ -49,7 +49,7 @@ export async function prepareScreen({
   isFirst = false,
   query = {},
   sceneOf = (sample) => sample,
-}: SampleScreen): Promise<() => void> {
+}: SampleScreen): Promise<App> {
   await setInterfaceLocale(isChinese ? 'zh-CN' : 'en-US')
   installKitTexts()
   const lists = sampleLists(isChinese).drawn!
@@ -96,7 +96,7 @@ export async function prepareScreen({
     .provide(PREVIEW_SOURCE, source)
   signInSample(isChinese)
   await router.replace({ path: `/__vnext/workbench/${isNew ? 'new' : `conversations/${idOf(1)}`}`, query })
-  return () => void app.mount('#app')
+  return app
 }
 
 /** The sample files, as those of this conversation and its folder. */
