@@ -1,9 +1,9 @@
 import path from 'node:path'
 import { crc32, deflateSync } from 'node:zlib'
 import type { Locator, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
-import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+import { showNext, startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 import { OFFICE_SAMPLES } from './page/office-samples.ts'
 import type { SamplePage } from './page/sample-disk.ts'
 
@@ -12,13 +12,11 @@ let page: Page
 
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+  page = await gallery.open('', { reducedMotion: 'reduce' })
 })
-afterEach(() => page.close())
 afterAll(() => gallery.close())
 
-async function open(file: string, query = '') {
-  page = await gallery.open(`?file=${encodeURIComponent(file)}${query}`, { reducedMotion: 'reduce' })
-}
+const open = (file: string, query = '') => showNext(page, `?file=${encodeURIComponent(file)}${query}`)
 
 const onDisk = (name: string) => page.evaluate((name) => (window as unknown as SamplePage).disk.read(name), name)
 const act = <Argument>(action: (page: SamplePage, argument: Argument) => void, argument?: Argument) =>

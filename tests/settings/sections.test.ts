@@ -1,21 +1,22 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
-import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+import { showNext, startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
 let page: Page
 
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+  page = await gallery.open('', { reducedMotion: 'reduce' })
 })
-afterEach(() => page.close())
 afterAll(() => gallery.close())
 
 async function open(query: string) {
-  page = await gallery.open(query, { reducedMotion: 'reduce', viewport: { width: 1440, height: 1200 } })
+  await page.setViewportSize({ width: 1440, height: 1200 })
+  await showNext(page, query)
 }
 
 /** In the topmost dialog, or on the page. */
@@ -56,7 +57,6 @@ test.each(['lang=en', 'lang=zh', 'lang=ar'])(
     await page.locator('.account-deletion__submit').waitFor()
     found.push(...(await faults('.account-deletion')))
 
-    await page.close()
     await open(`?panel&${query}`)
     await page.locator('.diagnostic-report .quillstead-button--primary').click()
     await page.getByText(/Diagnostic archive is ready|诊断包已准备好/).waitFor()
@@ -83,9 +83,7 @@ test('where a small window shows everything larger, all sections keep within the
 
 test.each(['lang=en', 'lang=zh'])('what a start says after damage is open to everybody: %s', async (query) => {
   const found: string[] = []
-  await open('')
   for (const sample of ['conversations', 'conversations-all', 'settings-all', 'models-all', 'keys', 'account']) {
-    await page.close()
     await open(`?recovered=${sample}&${query}`)
     await page.getByRole('alertdialog').waitFor()
     found.push(...(await faults('[role="alertdialog"]')))

@@ -1,11 +1,11 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Page, Route } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { createCloud, type Cloud } from '../../platform/cloud/server.ts'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
-import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+import { showNext, startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
 let cloud: Cloud
@@ -26,12 +26,13 @@ beforeAll(async () => {
     deliver: (mail) => void (code = mail.code),
     log: console,
   })
+  page = await gallery.open('', { viewport: { width: 1040, height: 720 }, reducedMotion: 'reduce' })
+  await page.route('**/api/**', askCloud)
 })
-afterEach(async () => {
+afterEach(() => {
   isAway = false
   // The service sends few codes a minute.
   minutesPassed++
-  await page.close()
 })
 afterAll(async () => {
   await gallery.close()
@@ -39,20 +40,18 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true })
 })
 
-/** With the real service, but for a page that comes from elsewhere. */
-async function open(address: string) {
-  page = await gallery.open('', { viewport: { width: 1040, height: 720 }, reducedMotion: 'reduce' })
-  await page.route('**/api/**', async (route) => {
-    if (isAway) return route.abort('connectionrefused')
-    const request = route.request()
-    const { pathname } = new URL(request.url())
-    const { origin: _, ...headers } = request.headers()
-    const url = `http://127.0.0.1:${cloud.port}${pathname}`
-    const response = await fetch(url, { method: request.method(), headers, body: request.postData() })
-    await route.fulfill({ status: response.status, json: await response.json() })
-  })
-  await page.goto(new URL(address, page.url()).href)
+/** Asks the real service, but for a page that comes from elsewhere. */
+async function askCloud(route: Route) {
+  if (isAway) return route.abort('connectionrefused')
+  const request = route.request()
+  const { pathname } = new URL(request.url())
+  const { origin: _, ...headers } = request.headers()
+  const url = `http://127.0.0.1:${cloud.port}${pathname}`
+  const response = await fetch(url, { method: request.method(), headers, body: request.postData() })
+  await route.fulfill({ status: response.status, json: await response.json() })
 }
+
+const open = (address: string) => showNext(page, address)
 
 async function type(text: string, ...keys: string[]) {
   await page.keyboard.type(text)
@@ -208,7 +207,6 @@ test('registration and reset say what is missing, and do their work', async () =
   expect(page.url()).toMatch(/\/\?after$/)
   await page.getByText('王二三').first().waitFor()
 
-  await page.evaluate(() => localStorage.clear())
   await open('/auth')
   await page.getByRole('button', { name: 'Use a password' }).click()
   await page.getByRole('button', { name: 'Forgot password?' }).click()
