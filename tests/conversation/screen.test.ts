@@ -1,8 +1,8 @@
 import path from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
-import { type Gallery, startGallery } from '../kit-gallery/open-gallery.ts'
+import { type Gallery, showNext, startGallery } from '../kit-gallery/open-gallery.ts'
 import type { drawnFrames as DrawnFrames } from '../timeline/page/frames.ts'
 
 let gallery: Gallery
@@ -10,14 +10,15 @@ let page: Page
 
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+  page = await gallery.open('', { reducedMotion: 'reduce' })
 })
-afterEach(() => page.close())
 afterAll(() => gallery.close())
 
 const NARROW = { width: 1240, height: 800 }
 
 async function open(query: string, viewport = { width: 1440, height: 960 }) {
-  page = await gallery.open(`?${query}`, { reducedMotion: 'reduce', viewport })
+  await page.setViewportSize(viewport)
+  await showNext(page, `?${query}`)
   await page.locator('.workbench-layout__conversation').waitFor()
 }
 
@@ -45,6 +46,7 @@ test.each([
 ])('a panel is as wide as the user has made it, also the next time: %s', async (direction, side, wider, narrower) => {
   await open('drawn=1&surface=files')
   await page.evaluate((dir) => (document.dir = dir), direction)
+  onTestFinished(() => page.evaluate(() => void (document.dir = '')))
   const handle = page.getByRole('separator', { name: 'Resize tool workspace' })
   expect(await widthOf('.workbench-layout__surface')).toBe(420)
   const { x, y } = (await handle.boundingBox())!
@@ -85,7 +87,6 @@ test('the text keeps its place while the margin is empty, and moves only when th
   await open('timeline_preview=1')
   expect(await page.getByText('Current run plan').count()).toBe(0)
   const withoutPlan = await start()
-  await page.close()
   await open('drawn=1')
   await page.getByText('Draft the reply to Nordlund').waitFor()
   expect(await start()).toBe(withoutPlan)
@@ -126,7 +127,6 @@ test('a new conversation tells how the agent has grown, and leads there', async 
   expect(await faults()).toEqual([])
   await waiting.click()
   await page.locator('.landing').waitFor({ state: 'detached' })
-  await page.close()
 
   await open('theme=night&new&growth=failing')
   await button('Retry').click()

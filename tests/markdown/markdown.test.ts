@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
-import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+import { showNext, startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 import { ATTACKS } from './attacks.ts'
 import type { MarkdownPageControls } from './page-controls.ts'
 
@@ -11,21 +11,26 @@ type Props = MarkdownPageControls['props']
 
 let gallery: Gallery
 let page: Page
-/** What most tests begin with. They share its document, but no text: who changes more than that opens a page of its own. */
+/** Most tests share its document. Who changes its size, or looks at what it asks for, opens a page of its own. */
 let usualPage: Page
 
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
-  usualPage = await gallery.open('?empty', { reducedMotion: 'reduce' })
+  usualPage = await gallery.open('?empty')
 })
 beforeEach(async () => {
   page = usualPage
-  await page.evaluate(() => window.markdown.begin())
+  await begin('?empty')
 })
 afterEach(async () => {
   if (page !== usualPage) await page.close()
 })
 afterAll(() => gallery.close())
+
+async function begin(query: string, reducedMotion: 'reduce' | null = 'reduce') {
+  await page.emulateMedia({ reducedMotion })
+  await showNext(page, query)
+}
 
 test.each(['read', 'read as a stranger’s', 'edited'])('attacks do nothing when they are %s', async (how) => {
   page = await gallery.open(how === 'edited' ? '?editor&empty' : '?empty', { reducedMotion: 'reduce' })
@@ -230,7 +235,6 @@ test('what the user has selected stays selected while the text goes on', async (
 })
 
 test('links are in the language of the user, and open in the way that is chosen last', async () => {
-  page = await gallery.open('?empty', { reducedMotion: 'reduce' })
   await show({ content: 'See https://a.example and /tmp/a.md' })
   const link = page.locator('.external-url-link')
   expect(await link.getAttribute('title')).toBe('Open in browser')
@@ -315,11 +319,10 @@ test('a press on an image tells which, and still follows the link around it', as
 })
 
 test('every change that is drawn is reported with its times', async () => {
-  page = await gallery.open('?empty', { reducedMotion: 'reduce' })
   await page.evaluate(() => {
     const note = ({ target, detail }: CustomEventInit & Event) =>
       void window.markdown.events.push(['commit', (target as Element).className.split(' ', 1)[0], detail])
-    document.documentElement.addEventListener('quillstead:renderer-commit', note, true)
+    document.querySelector('main')!.addEventListener('quillstead:renderer-commit', note as never, true)
   })
   await show({ diagnosticId: 'message-1', content: '# a\n\nb\n\n- c' })
   const commits = (await takeEvents(['commit'])) as [string, string, Record<string, number>][]
@@ -330,7 +333,7 @@ test('every change that is drawn is reported with its times', async () => {
 })
 
 test.each(['lang=en', 'lang=zh'])('a text is open to everybody: %s', async (query) => {
-  page = await gallery.open(`?${query}`, { reducedMotion: 'reduce' })
+  await begin(`?${query}`)
   await page.locator('.quillstead-diagram__picture svg').waitFor()
   expect(
     await accessibilityFaults(page, {
@@ -342,7 +345,6 @@ test.each(['lang=en', 'lang=zh'])('a text is open to everybody: %s', async (quer
 })
 
 test('however narrow the text is, the name of a diagram stays one word', async () => {
-  page = await gallery.open('?empty', { reducedMotion: 'reduce' })
   await page.evaluate(() => (window.markdown.props.content = '```mermaid\nflowchart LR\nA-->B\n```'))
   await page.locator('.quillstead-diagram__picture svg').waitFor()
   const heights = await page.locator('.quillstead-diagram').evaluate((diagram: HTMLElement) =>
@@ -355,7 +357,6 @@ test('however narrow the text is, the name of a diagram stays one word', async (
 })
 
 test('the letters of a diagram can be read in a narrow panel, unless somebody makes them smaller', async () => {
-  page = await gallery.open('?empty', { reducedMotion: 'reduce' })
   await page.evaluate(
     () => (window.markdown.props.content = '```mermaid\nflowchart LR\nA[First]-->B[Second]-->C[Third]-->D[Last]\n```'),
   )
@@ -373,7 +374,7 @@ test('the letters of a diagram can be read in a narrow panel, unless somebody ma
 })
 
 test('at night, too, one can read who speaks in a diagram', async () => {
-  page = await gallery.open('?empty&theme=night', { reducedMotion: 'reduce' })
+  await begin('?empty&theme=night')
   await page.evaluate(() => (window.markdown.props.content = '```mermaid\nsequenceDiagram\nAnn->>Bea: Hello\n```'))
   const name = page.locator('.quillstead-diagram__picture text.actor').first()
   const [letters, ground] = await name.evaluate((text) =>
@@ -388,7 +389,7 @@ test('at night, too, one can read who speaks in a diagram', async () => {
 })
 
 test('an exported diagram is a picture to programs that know nothing of the page', async () => {
-  page = await gallery.open('?theme=night', { reducedMotion: 'reduce' })
+  await begin('?theme=night')
   await page.locator('.quillstead-diagram__picture svg').waitFor()
   const download = page.waitForEvent('download')
   await page.getByRole('button', { name: 'Export SVG' }).click()
@@ -415,7 +416,7 @@ test('an exported diagram is a picture to programs that know nothing of the page
 })
 
 test('the visual editor reports nothing until the user changes something, and then only that', async () => {
-  page = await gallery.open('?editor&empty')
+  await begin('?editor&empty', null)
   const original = '# Roof\n* slate\n* labour\n\n\n| a | b |\n|--|--|\n| c | d |\n\nEnd'
   await show({ content: original })
   await page.locator('.ProseMirror').waitFor()
@@ -435,7 +436,7 @@ test('the visual editor reports nothing until the user changes something, and th
 })
 
 test('the text stands still while somebody clicks into it and selects a word', async () => {
-  page = await gallery.open('?editor&empty')
+  await begin('?editor&empty', null)
   await show({ content: '# Roof\n\nSlate\n' })
   const word = page.locator('.ProseMirror p')
   await word.waitFor()
@@ -449,7 +450,7 @@ test('the text stands still while somebody clicks into it and selects a word', a
 })
 
 test('whoever writes goes on in the same place when the text changes elsewhere', async () => {
-  page = await gallery.open('?editor&empty')
+  await begin('?editor&empty', null)
   await show({ content: 'Roof\n\nWalls\n' })
   await page.locator('.ProseMirror p').last().click()
   await moveToEndOfLine()
@@ -460,7 +461,7 @@ test('whoever writes goes on in the same place when the text changes elsewhere',
 })
 
 test('a task that is begun behind a finished one is still to do', async () => {
-  page = await gallery.open('?editor&empty')
+  await begin('?editor&empty', null)
   await show({ content: '- [x] roof\n' })
   await page.locator('.ProseMirror li p').click()
   await moveToEndOfLine()
@@ -508,7 +509,7 @@ test('a text looks the same whether it is read or edited', async () => {
   const read = await looks()
   expect(Object.keys(read)).toEqual(texts)
 
-  page = await gallery.open('?editor&empty', { reducedMotion: 'reduce' })
+  await begin('?editor&empty')
   await show({ content })
   await expect.poll(looks).toEqual(read)
 })
@@ -525,7 +526,7 @@ test.each(['', 'editor'])('an English page has no Chinese word: %s', async (mode
 })
 
 test('an image that is pasted into the visual editor is stored, and keeps its name as description', async () => {
-  page = await gallery.open('?editor&empty')
+  await begin('?editor&empty', null)
   await page.locator('.ProseMirror').click()
   await page.evaluate(() => {
     const clipboardData = new DataTransfer()

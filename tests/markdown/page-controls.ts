@@ -2,8 +2,6 @@ import type { MarkdownRendererProps } from '../../renderer/shell/markdown/surfac
 
 /** What the page of these tests offers them. */
 export interface MarkdownPageControls {
-  /** Shows a new surface in place of the one before, as it is when the page has just opened. */
-  begin(): void
   props: MarkdownRendererProps & { diagnosticId?: string }
   /** What the surface has told or asked for, each with its name. */
   events: [name: string, ...details: unknown[]][]

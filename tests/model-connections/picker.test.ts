@@ -1,21 +1,19 @@
 import path from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
-import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+import { showNext, startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
 let page: Page
 
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+  page = await gallery.open('', { reducedMotion: 'reduce' })
 })
-afterEach(() => page.close())
 afterAll(() => gallery.close())
 
-async function open(query = '') {
-  page = await gallery.open(query, { reducedMotion: 'reduce' })
-}
+const open = (query = '?') => showNext(page, query)
 
 async function press(...keys: string[]) {
   for (const key of keys) {

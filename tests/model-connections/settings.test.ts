@@ -1,20 +1,21 @@
 import path from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { accessibilityFaults } from '../kit-gallery/accessibility-faults.ts'
-import { startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
+import { showNext, startGallery, type Gallery } from '../kit-gallery/open-gallery.ts'
 
 let gallery: Gallery
 let page: Page
 
 beforeAll(async () => {
   gallery = await startGallery(path.join(import.meta.dirname, 'page'))
+  page = await gallery.open('', { reducedMotion: 'reduce' })
 })
-afterEach(() => page.close())
 afterAll(() => gallery.close())
 
 async function open(query: string) {
-  page = await gallery.open(query, { reducedMotion: 'reduce', viewport: { width: 1440, height: 1600 } })
+  await page.setViewportSize({ width: 1440, height: 1600 })
+  await showNext(page, query)
 }
 
 const faults = (part = 'html') => accessibilityFaults(page, { part, except: ['region'] })
@@ -31,7 +32,6 @@ test.each(['lang=en', 'lang=zh'])('the models section and its dialogs are open t
     .waitFor()
   const found = await faults()
 
-  await page.close()
   await open(`?settings=models&dialog=new&${query}`)
   const settings = page.locator('[role="dialog"]:has(nav)')
   await settings.waitFor()

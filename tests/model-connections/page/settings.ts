@@ -1,6 +1,6 @@
 import type { ModelProviderRow } from '@quillstead/types/model-connections'
 import { createPinia } from 'pinia'
-import { createApp } from 'vue'
+import { type App, createApp } from 'vue'
 import { createRouter, createWebHistory } from 'vue-router'
 import type { ModelConnectionPort } from '../../../renderer/model-connections/model-connection-port.ts'
 import { installDesktopClientPorts } from '../../../renderer/shell/bridge/desktop-client-ports.ts'
@@ -21,8 +21,8 @@ const ROWS: Partial<Record<string, () => ModelProviderRow[] | Promise<never>>> =
   many: () => manyRows(20, 400),
 }
 
-/** Shows the settings of the application over a shell and a cloud service that are played. */
-export function showSettings(query: URLSearchParams): void {
+/** The settings of the application over a shell and a cloud service that are played. */
+export function playSettings(query: URLSearchParams): App {
   const rows = ROWS[query.get('rows') ?? ''] ?? settingsRows
   const port: Partial<ModelConnectionPort> = {
     list: async () => rows(),
@@ -44,5 +44,5 @@ export function showSettings(query: URLSearchParams): void {
     routes: [{ path: '/:path(.*)*', component: SettingsInUse }],
   })
   configureSettingsNavigation(router)
-  createApp(SettingsInUse).use(createPinia()).use(router).mount('#app')
+  return createApp(SettingsInUse).use(createPinia()).use(router)
 }
