@@ -9,6 +9,7 @@ import { hostedProjectCodec } from '@quillstead/project-codec/codec'
 import { readHomeBinding } from '@quillstead/project-codec/home-binding'
 import { onTestFinished } from 'vitest'
 import { openTestDevice } from '../../platform/agent-device/src/conversations.fixture.ts'
+import { DEVICE_PROGRAM } from '../../platform/agent-device/src/device-program.fixture.ts'
 import { inMemoryClient } from '../../platform/agent-device/src/in-memory-client.fixture.ts'
 import { createHostedClients } from '../../platform/agent-device/src/projects/member/client.ts'
 import type { Lane, LanePurpose } from '../../platform/agent-device/src/projects/contract.ts'
@@ -23,7 +24,6 @@ import { HostedProjectClientOwner } from '../../shell/agent-runtime-device/hoste
 
 const PAGE = 7
 const DEVICE = '00000000-0000-4000-8000-00000000de1c'
-const program = path.join(import.meta.dirname, '../../platform/agent-device/src/main.ts')
 
 export interface MemberDeviceOptions {
   /** Takes the place of the relay. */
@@ -43,7 +43,7 @@ export function openMemberDevice({ openLane, pick }: MemberDeviceOptions) {
     deviceId: DEVICE,
     ownFolder,
     folders: projectFolders(ownFolder),
-    trees: createTreesOnDisk(program),
+    trees: createTreesOnDisk(DEVICE_PROGRAM),
     pick: async () => pick?.(),
     openLane: async (_projectId, purpose) => openLane(purpose),
     onChange: () => clients.look(),
