@@ -1,19 +1,22 @@
 import path from 'node:path'
 import { hold } from '@quillstead/test-model-provider/turns'
 import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-device'
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { startConversation } from '../../platform/agent-device/src/conversations.fixture.ts'
 import { portOver } from '../agent-device/product-port.ts'
 import { enginesOf } from '../shell/running-application.ts'
-import { click, hears, openChatForAll, reload, rowsOf, say, type Window } from './chat-window.ts'
+import { beginTask, click, hears, openChatForAll, pressIn, reload, rowsOf, say, type Window } from './chat-window.ts'
 import { JOURNALED_DRAFTS } from './journaled-drafts.ts'
 
 const chat = openChatForAll()
 
 const CUT_OFF = 'The agent was interrupted before it was done'
 const RECONNECTING = 'Reconnecting to this conversation'
-/** More messages than two windows hold: 40 come at first, then up to 100 at a time. */
-const COUNT = 150
+/** More than two windows hold: 40 messages come at first, then up to 100 at a time. */
+const QUESTIONS = Array.from({ length: 150 }, (_, index) => `Question ${index + 1}.`)
+
+// Two tests read it, and it takes long to write.
+beforeAll(writeLongTalk)
 
 async function deviceOf(user: Window): Promise<number> {
   return (await user.call<AgentRuntimeDeviceStatus>('agent_runtime_device_status', {})).process.pid!
@@ -114,11 +117,6 @@ it('the notice that the computer is offline hides no words', async () => {
 
 it('earlier messages come up to the very first, while the agent answers and after it was away', async () => {
   const { user, model } = await chat()
-  const port = portOver({ agent: (command, payload = {}) => user.call(`agent_runtime_${command}`, payload) })
-  const conversation = await startConversation(port, { title: 'Long talk' })
-  // Nobody answers them, since they name no model.
-  const texts = Array.from({ length: COUNT }, (_, index) => `Question ${index + 1}.`)
-  for (const text of texts) await conversation.say(text)
   const questions = async () => (await rowsOf(user)).filter((row) => row.startsWith('Question '))
 
   /** Scrolls up to a question, and answers all that have come into view on the way. */
@@ -128,22 +126,72 @@ it('earlier messages come up to the very first, while the agent answers and afte
       const shown = await questions()
       const known = shown.indexOf(read[0] ?? '')
       read.unshift(...(known < 0 ? shown : shown.slice(0, known)))
-      await user.page.evaluate(`document.querySelector('.conversation-timeline__viewport').scrollBy(0, -400)`)
+      await scrollUp(user)
       expect(read).toContain(text)
     })
     return read
   }
 
   await click(user, 'Long talk')
-  await vi.waitFor(async () => expect((await questions()).at(-1)).toBe(texts.at(-1)))
+  await vi.waitFor(async () => expect((await questions()).at(-1)).toBe(QUESTIONS.at(-1)))
   model.play(['I am ', hold()])
   await say(user, 'Tell me')
   await hears(user, 'I am')
   await readUpTo('Question 100.')
 
-  const { process: device } = await user.call<AgentRuntimeDeviceStatus>('agent_runtime_device_status', {})
-  process.kill(device.pid!, 'SIGKILL')
+  process.kill(await deviceOf(user), 'SIGKILL')
   await user.press('Back to latest')
   await hears(user, CUT_OFF)
-  expect(await readUpTo('Question 1.')).toEqual(texts)
+  expect(await readUpTo('Question 1.')).toEqual(QUESTIONS)
 })
+
+it('whoever takes another way far back in a long conversation stays where it parts', async () => {
+  const { user } = await chat()
+  await reload(user)
+  await click(user, 'Long talk')
+  await vi.waitFor(async () => expect(await rowsOf(user)).toContain(QUESTIONS.at(-1)))
+  await vi.waitFor(async () => {
+    await scrollUp(user)
+    expect((await rowsOf(user))[0]).toBe('And the roof?')
+    expect(await user.page.evaluate(`document.querySelector('.conversation-timeline__viewport').scrollTop`)).toBe(0)
+  })
+  const place = await placeOf(user, 'Slate.')
+
+  await pressIn(user, 'Slate.', 'Branch conversation from here')
+  await vi.waitFor(async () => expect((await rowsOf(user)).at(-1)).toBe('Slate.'))
+  await click(user, 'You also went on with')
+  await vi.waitFor(async () => expect(await rowsOf(user)).toContain('Larch.'))
+  expect(await placeOf(user, 'Slate.')).toBe(place)
+  expect((await rowsOf(user))[0]).toBe('And the roof?')
+})
+
+/** Two questions with their answers, and then all the others. */
+async function writeLongTalk(): Promise<void> {
+  const { user, model } = await chat()
+  const port = portOver({ agent: (command, payload = {}) => user.call(`agent_runtime_${command}`, payload) })
+  const conversation = await startConversation(port, { title: 'Long talk' })
+  await click(user, 'Long talk')
+  await vi.waitFor(async () => expect(await user.page.evaluate('document.title')).toContain('Long talk'))
+  for (const [question, answer] of Object.entries({ 'And the roof?': 'Slate.', 'And the walls?': 'Larch.' })) {
+    model.play([answer])
+    await say(user, question)
+    await hears(user, answer)
+  }
+  await beginTask(user)
+  // Nobody answers them, since they name no model.
+  for (const text of QUESTIONS) await conversation.say(text)
+  await reload(user)
+}
+
+/** By less than fits into the window. */
+function scrollUp({ page }: Window): Promise<void> {
+  return page.evaluate(`document.querySelector('.conversation-timeline__viewport').scrollBy(0, -600)`)
+}
+
+/** From the top of the window, in whole pixels. */
+async function placeOf({ page }: Window, text: string): Promise<number> {
+  return page.evaluate(`(() => {
+    const texts = [...document.querySelectorAll('[data-timeline-response-id] p')]
+    return Math.round(texts.find(({ innerText }) => innerText === ${JSON.stringify(text)}).getBoundingClientRect().top)
+  })()`)
+}
