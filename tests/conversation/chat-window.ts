@@ -4,6 +4,7 @@ import {
   type TestModelProviderOptions,
 } from '@quillstead/test-model-provider/server'
 import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-device'
+import type { ModelProviderRow } from '@quillstead/types/model-connections'
 import axe from 'axe-core'
 import { expect, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
@@ -160,4 +161,13 @@ export function pressIn({ page }: Window, row: string, name: string): Promise<vo
 /** What stands in the message field. */
 export function written({ page }: Window): Promise<string> {
   return page.evaluate(`document.querySelector('.conversation-composer textarea').value`)
+}
+
+/** The provider has learned to make pictures since Ann has connected it. */
+export async function findNewModels(user: Window): Promise<void> {
+  const { providers } = await user.call<{ providers: ModelProviderRow[] }>('model_connection_list', {})
+  const { connection_id } = providers.find(({ connection_revision: revision }) => revision > 0)!
+  await user.call('model_connection_validate', { connection_id })
+  await reload(user)
+  await user.sees('New task')
 }
