@@ -1,11 +1,28 @@
-import { rm, writeFile } from 'node:fs/promises'
+import { readFile, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import path from 'node:path'
-import { call, hold, send, think, type Turn } from '@quillstead/test-model-provider/turns'
+import { setTimeout as delay } from 'node:timers/promises'
+import { call, hold, pause, send, think, type Turn } from '@quillstead/test-model-provider/turns'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
-import { expect, it, vi } from 'vitest'
-import { beginTask, click, faultsOf, hears, openChatForAll, reload, rowsOf, say, type Window } from './chat-window.ts'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { keyboardOf } from '../page/keyboard.ts'
+import {
+  beginTask,
+  click,
+  faultsOf,
+  findNewModels,
+  hears,
+  isAsked,
+  openChatForAll,
+  reload,
+  rowsOf,
+  say,
+  type Window,
+  written,
+} from './chat-window.ts'
 
-const chat = openChatForAll()
+const chat = openChatForAll({ pictures: 'whole' })
 
 // Before the others: whoever has once called tools as they should means what they write.
 it('a model that writes its thoughts and calls into the text looks like any other', async () => {
@@ -128,15 +145,118 @@ it('whoever opens the card of a note reads along while the agent writes it', asy
   model.play(NOTE, ['Done.'])
   await say(user, 'Write a note')
   await click(user, 'Colours')
-  await showsNote(user, 'Slate is grey.')
+  await panelShows(user, 'Slate is grey.')
   model.release()
   await hears(user, 'Done.')
-  await showsNote(user, 'Slate is grey. Moss is green.')
+  await panelShows(user, 'Slate is grey. Moss is green.')
 })
 
-function showsNote({ page }: Window, text: string): Promise<void> {
-  const panel = `document.querySelector('.workbench-layout__surface')?.innerText`
-  return vi.waitFor(async () => expect(await page.evaluate(panel)).toContain(text))
+const picture = (name: string) => call('image_generation_tool', { prompt: 'A hill', name })
+const file = (name: string) => call('write_file', { path: name, content: name })
+const question = call('interaction_request', {
+  kind: 'single_select',
+  title: 'Which day?',
+  options: [{ value: 'a', label: 'Monday' }],
+})
+
+/** As somebody who types fast. */
+const betweenLetters = () => delay(40)
+
+it('whoever types into a file beside the conversation loses no letter while the agent works', async () => {
+  const site = await startSite()
+  const { user, model } = await chat()
+  const { path: folder } = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
+  model.play([file('Notes.txt'), file('Plan.txt')])
+  await say(user, 'Write files')
+  await hears(user, 'Done.')
+  for (const name of ['Plan.txt', 'Notes.txt']) {
+    await click(user, name)
+    await panelShows(user, name, '[role=tab][aria-selected=true]')
+  }
+  await click(user, 'Plan.txt')
+  await panelShows(user, 'Plan.txt', '[role=tab][aria-selected=true]')
+  await panelShows(user, 'Plan.txt', '.cm-content[contenteditable=true]')
+  model.play(
+    [pause(500), call('delegate_wait', { name: 'Ada', objective: 'Count' })],
+    ['Three.'],
+    [call('browser_act', { action: 'navigate', url: site })],
+    [pause(500), picture('one.png')],
+    [pause(500), question],
+  )
+  await say(user, 'Do everything')
+  await user.page.evaluate(`document.querySelector('.cm-content').focus()`)
+
+  const keyboard = keyboardOf(user.page)
+  let typed = ''
+  let isOver = false
+  const typing = (async () => {
+    for (; !isOver; typed += 'x') {
+      await keyboard.type('x')
+      await betweenLetters()
+    }
+  })()
+  await user.press(`Allow all of ${new URL(site).host}`)
+  await isAsked(user, 'Which day?')
+  await user.press('Don’t answer')
+  await hears(user, 'Done.')
+  isOver = true
+  await typing
+  expect(typed.length).toBeGreaterThan(10)
+  await vi.waitFor(async () => {
+    const text = await readFile(path.join(folder, 'Plan.txt'), 'utf8')
+    expect(text.replace('Plan.txt', '')).toBe(typed)
+  })
+})
+
+it('a question waits until whoever writes the next message has paused', async () => {
+  const { user, model } = await chat()
+  model.play([pause(1000), question])
+  await say(user, 'Ask me')
+  await user.page.evaluate(`document.querySelector('.conversation-composer textarea').focus()`)
+  const keyboard = keyboardOf(user.page)
+  const text = 'The next one is about the roof and its slates, and who is to bring them'
+  for (const letter of text) {
+    await keyboard.type(letter)
+    await betweenLetters()
+  }
+  await isAsked(user, 'Which day?')
+  await user.press('Don’t answer')
+  await hears(user, 'Done.')
+  expect(await written(user)).toBe(text)
+})
+
+it('the picture that the user looks at stays when the agent makes another', async () => {
+  const { user, model } = await chat()
+  await findNewModels(user)
+  model.play([picture('one.png'), picture('two.png')])
+  await say(user, 'Two pictures')
+  await hears(user, 'Done.')
+  await user.press('one.png · Preview')
+  await user.press('Next image')
+  await panelShows(user, 'two.png', '.conversation-image-preview-panel')
+  model.play([picture('three.png')])
+  await say(user, 'Another picture')
+  await hears(user, 'Done.')
+  await user.sees('three.png')
+  await panelShows(user, 'two.png', '.conversation-image-preview-panel')
+})
+
+async function startSite(): Promise<string> {
+  const server = createServer((_, response) => {
+    response.writeHead(200, { 'content-type': 'text/html' }).end('<title>Shop</title>Hello')
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => {
+    server.close()
+    server.closeAllConnections()
+  })
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+}
+
+/** Waits until the panel shows that text, or what the selector finds there. */
+function panelShows({ page }: Window, text: string, selector = ''): Promise<void> {
+  const found = `document.querySelector('.workbench-layout__surface ${selector}')`
+  return vi.waitFor(async () => expect(await page.evaluate(`${found}?.innerText`)).toContain(text))
 }
 
 function showsChanges(user: Window, ...lines: string[]): Promise<void> {
