@@ -9,20 +9,21 @@ import type {
   TemplateRequest,
 } from '@quillstead/types/presentation-template-records'
 import { strFromU8, unzipSync } from 'fflate'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { deck, type TestSlide, textBox } from '../../platform/office-engine/deck/deck.fixture.ts'
+import { afterUse, forAllTests } from '../shell/end-of-use.ts'
 import { startBuiltAssistant } from './built-assistant.ts'
 
 const STAGES = ['parsing', 'rendering', 'parameterizing', 'verifying', 'saving', 'completed']
 const KILLED_AT = ['rendering', 'verifying', 'saving']
 
-/** A device of its own that makes templates of files, until the end of the test. */
-async function startDevice() {
+/** Makes templates of files. */
+const device = forAllTests(async () => {
   const folder = await mkdtemp(path.join(tmpdir(), 'templates-'))
   vi.stubEnv('TMPDIR', folder)
   const assistant = await startBuiltAssistant(folder)
   const { runtime, runtimeRoot } = assistant
-  onTestFinished(async () => {
+  afterUse(async () => {
     await runtime.stop()
     await assistant.close()
     vi.unstubAllEnvs()
@@ -53,11 +54,29 @@ async function startDevice() {
       await runtime.start()
     },
   }
-}
+})
 
-test('a device that is killed while it makes a template goes on with it, and has it once', async () => {
-  const { ask, bring, kill, templatesFolder } = await startDevice()
-  const { job_id, template_id } = await bring('Firm', deck([slideWith('What it is about'), slideWith('What follows')]))
+test('files that can’t become templates say so', async () => {
+  const { ask, bring } = device()
+  const files: Record<string, Uint8Array> = {
+    // As office programs write what has a password.
+    locked: Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(4000)]),
+    text: Buffer.from('Hello'),
+    bomb: deck([slideWith('Hello')], { 'ppt/media/large.png': new Uint8Array(65 * 1024 * 1024) }),
+  }
+  for (const [name, bytes] of Object.entries(files)) {
+    const { job_id } = await bring(name, bytes)
+    await vi.waitFor(async () => {
+      const { status, error_code } = await ask('importStatus', { asked: { job_id } })
+      expect([name, status, error_code]).toEqual([name, 'failed', 'template_unsupported_content'])
+    })
+  }
+})
+
+test('a device that is killed while it makes a template goes on with it, has it once, and keeps nothing private', async () => {
+  const { ask, bring, kill, templatesFolder } = device()
+  const others = await readdir(templatesFolder)
+  const { job_id, template_id } = await bring('Firm', PRIVATE_DECK)
   const status = () => ask('importStatus', { asked: { job_id } })
   for (const [index, stage] of KILLED_AT.entries()) {
     await vi.waitFor(async () => {
@@ -72,31 +91,10 @@ test('a device that is killed while it makes a template goes on with it, and has
   await vi.waitFor(async () => expect((await status()).status).toBe('succeeded'))
   const { items } = await ask('list', { asked: { scope: 'private' } })
   expect(items.map(({ name, template_ref }) => [name, template_ref.version])).toEqual([['Firm', 1]])
-  expect(await readdir(templatesFolder)).toEqual([template_id])
+  expect((await readdir(templatesFolder)).toSorted()).toEqual([...others, template_id].toSorted())
   expect(await readdir(path.join(templatesFolder, template_id))).toEqual(['1'])
-})
 
-test('odd files become templates or say that they can’t, and nothing private of them stays', async () => {
-  const { ask, bring, templatesFolder } = await startDevice()
-  const files: Record<string, Uint8Array> = {
-    // As office programs write what has a password.
-    locked: Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(4000)]),
-    text: Buffer.from('Hello'),
-    bomb: deck([slideWith('Hello')], { 'ppt/media/large.png': new Uint8Array(300 * 1024 * 1024) }),
-    private: PRIVATE_DECK,
-  }
-  const jobs = new Map<string, string>()
-  for (const [name, bytes] of Object.entries(files)) jobs.set(name, (await bring(name, bytes)).job_id)
-  const outcome = async (name: string) => {
-    const { status, error_code } = await ask('importStatus', { asked: { job_id: jobs.get(name) } })
-    return `${status} ${error_code}`
-  }
-  await vi.waitFor(async () => expect(await outcome('private')).toBe('succeeded null'))
-  for (const name of ['locked', 'text', 'bomb']) {
-    expect([name, await outcome(name)]).toEqual([name, 'failed template_unsupported_content'])
-  }
-  const { items } = await ask('list', { asked: { scope: 'private' } })
-  const kept = await readFile(path.join(templatesFolder, items[0]!.template_ref.template_id, '1/template.pptx'))
+  const kept = await readFile(path.join(templatesFolder, template_id, '1/template.pptx'))
   const told = Object.entries(unzipSync(kept)).filter(([name, part]) => /secret/i.test(name + strFromU8(part)))
   expect(told.map(([name]) => name)).toEqual([])
 })
@@ -106,7 +104,10 @@ function slideWith(text: string, relations?: TestSlide['relations']): TestSlide 
 }
 
 const PRIVATE_DECK = deck(
-  [slideWith('What it is about', { n1: '../notesSlides/notesSlide1.xml', c1: '../comments/comment1.xml' })],
+  [
+    slideWith('What it is about', { n1: '../notesSlides/notesSlide1.xml', c1: '../comments/comment1.xml' }),
+    slideWith('What follows'),
+  ],
   {
     'ppt/notesSlides/notesSlide1.xml': '<notes>Secret note</notes>',
     'ppt/comments/comment1.xml': '<comments>Secret comment</comments>',
