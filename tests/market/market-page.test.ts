@@ -12,7 +12,7 @@ afterAll(() => gallery.close())
 /** There are dozens, and a busy machine takes seconds for each. */
 const PATIENCE_MS = 10 * 60 * 1000
 
-test.concurrent.each(LANGUAGES)(
+test.each(LANGUAGES)(
   'all screens of the market are open to everybody: %s',
   async (language) => {
     expect(await findBarriers(gallery, language)).toEqual([])
