@@ -29,11 +29,13 @@ export async function createApplicationFolder(folder: string, { reusesBuild = fa
     await prepareBuild()
     await cp(path.join(ROOT, 'resources'), resources, { recursive: true })
     const ownOfThisMachine = path.join(ROOT, 'dist/compiled')
-    await cp(path.join(ROOT, 'dist'), dist, { recursive: true, filter: (source) => source !== ownOfThisMachine })
+    const isWanted = (source: string) => source !== ownOfThisMachine && !isSourceMap(source)
+    await cp(path.join(ROOT, 'dist'), dist, { recursive: true, filter: isWanted })
   } else {
     const isBuilt = (source: string) => source.startsWith(path.join(ROOT, 'resources/computer-use-helper'))
     await cp(path.join(ROOT, 'resources'), resources, { recursive: true, filter: (source) => !isBuilt(source) })
     await buildApplication(dist, resources)
+    for (const entry of await filesBelow(dist)) if (isSourceMap(entry.path)) await rm(entry.path)
   }
   await cp(path.join(ROOT, NATIVE_MODULE), path.join(folder, NATIVE_MODULE), { recursive: true })
   const node = path.join(folder, 'bin/node')
@@ -41,7 +43,6 @@ export async function createApplicationFolder(folder: string, { reusesBuild = fa
   await cp(OWN_NODE, node)
   if (hasProgram('strip')) await runQuietly('Making the runtime smaller', 'strip', [node])
   await writeFile(path.join(folder, 'licences.txt'), await collectLicences(ROOT))
-  await leaveOutSourceMaps(folder)
 }
 
 /** Archive and .deb differ in these two files alone. */
@@ -66,8 +67,9 @@ export async function letEverybodyRead(folder: string): Promise<void> {
   }
 }
 
-async function leaveOutSourceMaps(folder: string): Promise<void> {
-  for (const entry of await filesBelow(path.join(folder, 'dist'))) if (entry.path.endsWith('.map')) await rm(entry.path)
+/** Nobody needs them there, and they are larger than all else. */
+function isSourceMap(file: string): boolean {
+  return file.endsWith('.map')
 }
 
 async function filesBelow(folder: string): Promise<{ path: string; isDirectory: boolean }[]> {

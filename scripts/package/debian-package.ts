@@ -16,7 +16,7 @@ export interface DebianPackage {
   root: string
   version: string
   feed: ReleaseFeed | null
-  /** Packs in a few seconds, by half larger. */
+  /** Packs at once, several times larger. */
   quick: boolean
 }
 
@@ -29,7 +29,7 @@ export async function packDebianPackage(file: string, { root, version, feed, qui
   if (feed) await write(root, 'DEBIAN/conffiles', `/${SOURCES_FILE}\n`)
   for (const [name, script] of Object.entries(MAINTAINER_SCRIPTS)) await write(root, `DEBIAN/${name}`, script, 0o755)
   await letEverybodyRead(root)
-  const compression = quick ? ['-Zgzip', '-z1'] : ['-Zxz']
+  const compression = quick ? ['-Znone'] : ['-Zxz']
   await runQuietly('Packing the .deb', 'dpkg-deb', ['--root-owner-group', ...compression, '--build', root, file])
 }
 
