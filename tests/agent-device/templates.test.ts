@@ -17,8 +17,10 @@ import { startBuiltAssistant } from './built-assistant.ts'
 const STAGES = ['parsing', 'rendering', 'parameterizing', 'verifying', 'saving', 'completed']
 const KILLED_AT = ['rendering', 'verifying', 'saving']
 
-/** Makes templates of files. */
-const device = forAllTests(async () => {
+/** One for all tests, which makes templates of files. */
+const device = forAllTests(startDevice)
+
+async function startDevice() {
   const folder = await mkdtemp(path.join(tmpdir(), 'templates-'))
   vi.stubEnv('TMPDIR', folder)
   const assistant = await startBuiltAssistant(folder)
@@ -54,7 +56,7 @@ const device = forAllTests(async () => {
       await runtime.start()
     },
   }
-})
+}
 
 test('files that can’t become templates say so', async () => {
   const { ask, bring } = device()
