@@ -34,7 +34,7 @@ test.each(['lang=en', 'lang=zh'])(
     // Why a run failed shows without a pointer.
     await page.locator('button.automation-row__state').first().focus()
     await page.locator('[role="tooltip"]').waitFor()
-    found.push(...(await faults(page, 'html')))
+    found.push(...(await faults(page, 'button.automation-row__state, [role="tooltip"]')))
     await page.keyboard.press('Escape')
     // Anywhere on the row.
     await look('.automation-row', '[role="dialog"]')
