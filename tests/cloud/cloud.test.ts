@@ -9,17 +9,19 @@ import { createCloud } from '../../platform/cloud/server.ts'
 import { createLocalServices } from '../../platform/local-services.ts'
 import { PAGE_ORIGIN } from '../../platform/window-host/page-origin.ts'
 import type { HostPage } from '../../shell/host/desktop-host.ts'
-import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { launchApplication, temporaryFolder } from '../shell/running-application.ts'
+import { afterUse, forAllTests } from '../shell/end-of-use.ts'
+import { quietPort } from '../shell/quiet-port.ts'
 import { startTestHost } from '../window-host/test-host.ts'
 
-/** A window of the application whose pages know the service on this port as the cloud. */
-async function openWindow(cloudPort: number, pages: Record<string, string> = {}) {
-  const host = await startTestHost({ '/': '<!doctype html><title>Home</title><body>', ...pages }, async ({ app }) => {
+/** A window of the application whose pages know the service on this port as the cloud. Tests may add pages. */
+const application = forAllTests(async () => {
+  const port = quietPort()
+  const pages: Record<string, string> = { '/': '<!doctype html><title>Home</title><body>' }
+  const host = await startTestHost(pages, async ({ app }) => {
     const services = createLocalServices({
       version: '1.2.3',
       apiOrigin: CLOUD_ORIGIN,
-      cloudPort,
+      cloudPort: port,
       developmentServerUrl: null,
       notice: () => undefined,
     })
@@ -27,16 +29,17 @@ async function openWindow(cloudPort: number, pages: Record<string, string> = {})
     for (const rule of resolverRules) app.setEngineSwitch('host-resolver-rules', rule)
     for (const endpoint of publicEndpoints) app.setEngineSwitch('ip-address-space-overrides', `${endpoint}=public`)
   })
-  onTestFinished(host.close)
+  afterUse(host.close)
   const { page } = await host.open('quillstead://app/')
-  return { host, page }
-}
+  return { port, pages, host, page }
+})
 
 it('signs a user in whose page stays open while the service is away', async () => {
   const dir = await mkdtemp(path.join(tmpdir(), 'quillstead-cloud-'))
   onTestFinished(() => rm(dir, { recursive: true, force: true }))
   let code = ''
-  const start = async (port = 0) => {
+  const { port, host, page } = application()
+  const start = async () => {
     const cloud = await createCloud({
       dir,
       port,
@@ -52,7 +55,6 @@ it('signs a user in whose page stays open while the service is away', async () =
     return cloud
   }
   const cloud = await start()
-  const { host, page } = await openWindow(cloud.port)
 
   const email = 'ada@example.com'
   expect(await ask(page, 'POST email/send-code', { email, scene: 'register' })).toMatchObject({ success: true })
@@ -67,13 +69,14 @@ it('signs a user in whose page stays open while the service is away', async () =
   const { access_token } = registered.data.token
   await cloud.close()
   expect(await ask(page, 'GET me', undefined, access_token)).toBe('TypeError: Failed to fetch')
-  await start(cloud.port)
+  await start()
   expect(await ask(page, 'GET me', undefined, access_token)).toMatchObject({ data: { user: { email } } })
 })
 
 it('is all that pages reach on this machine, and foreign frames can read nothing at all', async () => {
+  const { port, pages, page } = application()
   let finish = () => {}
-  const cloud = await listen((request, response) => {
+  await listen(port, (request, response) => {
     response.setHeader('access-control-allow-origin', PAGE_ORIGIN)
     if (request.url === '/picture') {
       response.setHeader('content-type', 'image/svg+xml')
@@ -87,7 +90,7 @@ it('is all that pages reach on this machine, and foreign frames can read nothing
     }
   })
   const asked: unknown[] = []
-  const other = await listen(({ headers }, response) => {
+  const other = await listen(0, ({ headers }, response) => {
     asked.push(headers)
     response.setHeader('access-control-allow-origin', '*').end('secret')
   })
@@ -109,11 +112,9 @@ it('is all that pages reach on this machine, and foreign frames can read nothing
         return picture.width
       }),
     ])`
-  const { page } = await openWindow(cloud, {
-    '/frame.html': `<script>${attempts}
-      reachBoth().then((seen) => parent.postMessage(seen, '*'))
-    </script>`,
-  })
+  pages['/frame.html'] = `<script>${attempts}
+    reachBoth().then((seen) => parent.postMessage(seen, '*'))
+  </script>`
 
   expect(await page.evaluate(`(() => { ${attempts}\n return reachBoth() })()`)).toEqual([
     ['one two', 7],
@@ -130,29 +131,13 @@ it('is all that pages reach on this machine, and foreign frames can read nothing
   expect(asked).toEqual([])
 })
 
-it('is found by the built application, straight from the page and through the shell', async () => {
-  await prepareBuild()
-  const told = Promise.withResolvers<string>()
-  const pageServer = await listen((request, response) => {
-    if (request.url?.startsWith('/told/')) told.resolve(decodeURIComponent(request.url.slice('/told/'.length)))
-    response.setHeader('content-type', 'text/html').end(`<script type="module">
-      const url = '${CLOUD_ORIGIN}/api/v1/auth/me'
-      const straight = await fetch(url)
-      const throughShell = await __QUILLSTEAD_DESKTOP__.invoke('desktop_http_fetch', { url })
-      await fetch('/told/' + [straight.status, throughShell.status])
-    </script>`)
-  })
-  launchApplication(await temporaryFolder(), { env: { QUILLSTEAD_DEV_SERVER_URL: `http://localhost:${pageServer}/` } })
-  expect(await told.promise).toBe('401,401')
-})
-
-async function listen(answer: RequestListener): Promise<number> {
+async function listen(port: number, answer: RequestListener): Promise<number> {
   const server = createServer(answer)
   onTestFinished(() => {
     server.close()
     server.closeAllConnections()
   })
-  await new Promise<void>((resolve) => void server.listen(0, '127.0.0.1', resolve))
+  await new Promise<void>((resolve) => void server.listen(port, '127.0.0.1', resolve))
   return (server.address() as AddressInfo).port
 }
 

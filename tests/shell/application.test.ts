@@ -1,6 +1,10 @@
+import { once } from 'node:events'
 import { access, readFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import path from 'node:path'
-import { beforeAll, expect, it, vi } from 'vitest'
+import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
+import { CLOUD_ORIGIN } from '../../platform/cloud/origin.ts'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import {
   enginesOf,
@@ -25,11 +29,14 @@ it('shows its page, and measures how long that took', async () => {
   expect((await readFile(image)).subarray(1, 4).toString()).toBe('PNG')
 })
 
-it('goes on when nobody reads its log any more', async () => {
+it('reaches its service from the page and through the shell, and goes on when nobody reads its log', async () => {
+  const told = Promise.withResolvers<string>()
+  const address = await servePage((words) => told.resolve(words))
   const folder = await temporaryFolder()
-  const { process: child, ended } = launchApplication(folder)
+  const { process: child, ended } = launchApplication(folder, { env: { QUILLSTEAD_DEV_SERVER_URL: address } })
   child.stdout?.destroy()
   child.stderr?.destroy()
+  expect(await told.promise).toBe('401,401')
   // What it makes last. Signals are heard long before that.
   await vi.waitFor(() => access(path.join(folder, 'cloud/grants.key')))
   await endsOn('SIGTERM', 143, folder, { process: child, ended })
@@ -88,4 +95,24 @@ async function endsOn(
   child.kill(signal)
   expect(await ended).toBe(exitCode)
   await vi.waitFor(() => expect(processesOf(folder)).toEqual([]))
+}
+
+/** A page that asks the service who has signed in, in both ways, and tells how that ended. */
+async function servePage(tell: (words: string) => void): Promise<string> {
+  const server = createServer(({ url = '' }, response) => {
+    if (url.startsWith('/told/')) tell(url.slice('/told/'.length))
+    response.setHeader('content-type', 'text/html').end(`<script type="module">
+      __QUILLSTEAD_DESKTOP__.reportShellInteractive()
+      const url = '${CLOUD_ORIGIN}/api/v1/auth/me'
+      const straight = await fetch(url)
+      const throughShell = await __QUILLSTEAD_DESKTOP__.invoke('desktop_http_fetch', { url })
+      await fetch('/told/' + [straight.status, throughShell.status])
+    </script>`)
+  })
+  onTestFinished(() => {
+    server.close()
+    server.closeAllConnections()
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return `http://localhost:${(server.address() as AddressInfo).port}/`
 }

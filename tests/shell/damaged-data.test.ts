@@ -1,10 +1,10 @@
 import { cp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { expect, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { click, hears, openChat, rowsOf, say, type Window } from '../conversation/chat-window.ts'
-import { openWindow, signInByCode } from '../page/open-window.ts'
+import { openWindow, signInByCode, signOut } from '../page/open-window.ts'
 import { forAllTests } from './end-of-use.ts'
 import { processesOf, temporaryFolder } from './running-application.ts'
 
@@ -32,14 +32,11 @@ const used = forAllTests(async () => {
       await rm(data, { recursive: true })
       await cp(whole, data, { recursive: true })
     },
-    async damage(file: string, damage: (bytes: Buffer) => Buffer) {
-      await writeFile(path.join(data, file), damage(await readFile(path.join(data, file))))
-    },
   }
 })
 
 test('whatever a disk damages, the conversations open, and the window says what is missing', async () => {
-  const { folder, device, restore, damage } = used()
+  const { folder, device, restore } = used()
   const starts: [damages: [file: string, damage: (bytes: Buffer) => Buffer][], titles: string[], answer: string[]][] = [
     [
       [
@@ -68,7 +65,7 @@ test('whatever a disk damages, the conversations open, and the window says what 
   ]
   for (const [damages, titles, rows] of starts) {
     await restore()
-    for (const [file, how] of damages) await damage(file, how)
+    for (const [file, how] of damages) await damage(path.join(folder, 'data', file), how)
     const again = await openWindow(folder)
     const told = new Set<string>()
     await vi.waitFor(async () => {
@@ -87,39 +84,50 @@ test('whatever a disk damages, the conversations open, and the window says what 
   }
 })
 
-test('damage that shows in use is dealt with at once, and only the words on the bad page are lost', async () => {
-  const { folder, device, restore, damage } = used()
-  await restore()
-  const database = new DatabaseSync(path.join(folder, 'data', device, 'ledger.db'), { readOnly: true })
-  const { page } = database.prepare("SELECT rootpage AS page FROM sqlite_schema WHERE name = 'content'").get()!
-  database.close()
-  await damage(`${device}/ledger.db`, overwritten(Number(page) - 1))
+describe('data and files that were moved', () => {
+  const moved = forAllTests(async () => {
+    const { folder, restore } = used()
+    await restore()
+    const place = path.join(await temporaryFolder(), 'moved')
+    await rename(folder, place)
+    return { place, user: await openWindow(place) }
+  })
 
-  const again = await openWindow(folder)
-  await click(again, 'What for the roof?')
-  await again.sees('Some conversations were damaged')
-  await again.press('Continue')
-  // What the agent has said also stands in the frames by which it came.
-  await vi.waitFor(async () => expect(await rowsOf(again)).toEqual(['[…]', 'Larch.']))
-  await say(again, 'And now?')
-  await hears(again, 'Larch.')
-  await end(again, folder)
+  test('work from their new place', async () => {
+    const { place, user } = moved()
+    await click(user, 'What for the roof?')
+    await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(['What for the roof?', 'Larch.']))
+    const workspace = await user.call<{ path: string }>('quillstead_workspace_default', {})
+    expect(workspace.path).toBe(path.join(place, 'default'))
+    await say(user, 'And the walls?')
+    await vi.waitFor(async () => expect(await rowsOf(user)).toHaveLength(4))
+  })
+
+  test('lose only the words on a bad page that shows in use, which is dealt with at once', async () => {
+    const { place, user } = moved()
+    // Nobody has the file open then.
+    await signOut(user)
+    const file = path.join(place, 'data', used().device, 'ledger.db')
+    const database = new DatabaseSync(file, { readOnly: true })
+    const { page } = database.prepare("SELECT rootpage AS page FROM sqlite_schema WHERE name = 'content'").get()!
+    database.close()
+    await damage(file, overwritten(Number(page) - 1))
+
+    await signInByCode(user)
+    await click(user, 'What for the roof?')
+    await user.sees('Some conversations were damaged')
+    await user.press('Continue')
+    // What the agent has said also stands in the frames by which it came.
+    await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(['[…]', 'Larch.', '[…]', 'Larch.']))
+    await say(user, 'And now?')
+    await vi.waitFor(async () => expect((await rowsOf(user)).slice(4)).toEqual(['And now?', 'Larch.']))
+    await end(user, place)
+  })
 })
 
-test('data and files that were moved work from their new place', async () => {
-  const { folder, restore } = used()
-  await restore()
-  const moved = path.join(await temporaryFolder(), 'moved')
-  await rename(folder, moved)
-  const again = await openWindow(moved)
-  await click(again, 'What for the roof?')
-  await vi.waitFor(async () => expect(await rowsOf(again)).toEqual(['What for the roof?', 'Larch.']))
-  const workspace = await again.call<{ path: string }>('quillstead_workspace_default', {})
-  expect(workspace.path).toBe(path.join(moved, 'default'))
-  await say(again, 'And the walls?')
-  await vi.waitFor(async () => expect(await rowsOf(again)).toHaveLength(4))
-  await end(again, moved)
-})
+async function damage(file: string, how: (bytes: Buffer) => Buffer): Promise<void> {
+  await writeFile(file, how(await readFile(file)))
+}
 
 async function end(user: Window, folder: string): Promise<void> {
   await user.quit()
