@@ -1,17 +1,20 @@
 import path from 'node:path'
 import { createTestModelProvider } from '@quillstead/test-model-provider/server'
 import { call } from '@quillstead/test-model-provider/turns'
-import { chromium } from 'playwright-core'
 import { expect, it, vi } from 'vitest'
 import { openReader } from '../../platform/cloud/reader/open-reader.ts'
-import { findEngine } from '../../platform/window-host/engine-location.mjs'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { click, hears, say } from '../conversation/chat-window.ts'
-import { connectModel, openWindow, signInByCode, startCloud } from '../page/open-window.ts'
+import { sharePageEngine } from '../kit-gallery/page-engine.ts'
+import { copyAnnsData } from '../page/anns-data.ts'
+import { openWindow, startCloud } from '../page/open-window.ts'
 import { afterUse } from '../shell/end-of-use.ts'
+import { quietPort } from '../shell/quiet-port.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 
-const SHARES = 'http://files.test'
+const PORT = quietPort()
+/** Every engine knows that this leads to its own machine. */
+const SHARES = `http://files.localhost:${PORT}`
 const PLAN =
   '# Offene Ateliers\n\n| Tag | Stunden |\n|---|---|\n| Samstag | 11 bis 18 |\n\n![Weg](weg.svg)\n\n```mermaid\ngraph TD; A-->B\n```\n'
 const WAY = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"><path d="M0 0h30v20z"/></svg>'
@@ -21,15 +24,14 @@ const PAGE = `<!doctype html><title>Ateliers</title><link rel="stylesheet" href=
 it('a file that somebody shares opens by its link in a browser that knows nothing of them, until they end it', async () => {
   await prepareBuild()
   const folder = await temporaryFolder()
-  const cloud = await startCloud(path.join(folder, 'cloud'), 0, SHARES)
-  await cloud.ready
-  const reader = await openReader({ store: cloud.store, port: 0, log: console })
-  afterUse(reader.close)
   const model = await createTestModelProvider({ format: 'openai', wantsKey: false })
   afterUse(() => model.close())
+  await copyAnnsData(folder, model)
+  const cloud = await startCloud(path.join(folder, 'data/cloud'), 0, SHARES)
+  await cloud.ready
+  const reader = await openReader({ store: cloud.store, port: PORT, log: console })
+  afterUse(reader.close)
   const user = await openWindow(folder, cloud.port)
-  await signInByCode(user)
-  await connectModel(user, model)
 
   const files = {
     'weg.svg': WAY,
@@ -52,20 +54,16 @@ it('a file that somebody shares opens by its link in a browser that knows nothin
     await toggle()
     return vi.waitFor(async () => {
       const address = await user.page.evaluate<string>(`document.querySelector('.share-dialog__link input').value`)
-      expect(address).toMatch(/^http:\/\/files\.test\/[\w-]{22}$/)
+      expect(address.replace(`${SHARES}/`, '')).toMatch(/^[\w-]{22}$/)
       return address
     })
   }
   const pageLink = await share('Ateliers.html', Object.keys(files))
   const link = await share('Ateliers.md', ['weg.svg'])
 
-  const browser = await chromium.launch({
-    executablePath: findEngine()!,
-    chromiumSandbox: process.getuid?.() !== 0,
-    args: [`--host-resolver-rules=MAP files.test 127.0.0.1:${reader.port}`],
-  })
-  afterUse(() => browser.close())
-  const stranger = await browser.newPage()
+  const { takePage } = await sharePageEngine()
+  const stranger = await takePage({})
+  afterUse(() => stranger.close())
   const widthOfPicture = () =>
     stranger
       .locator('img')

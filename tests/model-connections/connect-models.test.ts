@@ -1,22 +1,22 @@
 import { createTestModelProvider, TEST_MODEL } from '@quillstead/test-model-provider/server'
 import type { ModelConnectionRecord, ModelProviderRow } from '@quillstead/types/model-connections'
-import { beforeAll, expect, it, vi } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { projectionOf, startConversation } from '../../platform/agent-device/src/conversations.fixture.ts'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { everythingWritten } from '../agent-device/everything-written.ts'
 import { portOver, routeOf } from '../agent-device/product-port.ts'
-import { ACCOUNT, openWindow, signInByCode } from '../page/open-window.ts'
+import { ACCOUNT, openWindow, signInByCode, signOut } from '../page/open-window.ts'
+import { afterUse, forAllTests } from '../shell/end-of-use.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
-
-beforeAll(prepareBuild)
 
 type Window = Awaited<ReturnType<typeof openWindow>>
 
 const RIGHT_KEY = 'sk-marked-right'
 const WRONG_KEY = 'sk-marked-wrong'
+const BEA = "Open bea's user profile"
 
-async function openSettings(user: Window) {
-  await user.press(ACCOUNT)
+async function openSettings(user: Window, account = ACCOUNT) {
+  await user.press(account)
   await user.press('Account settings')
   await user.press('Models & providers')
   await user.sees('Model providers')
@@ -70,14 +70,21 @@ async function ask(user: Window, { connection_id: connectionId }: ModelProviderR
   })
 }
 
-it('connects models with and without a key, which answer and are still there after a restart', async () => {
+/** Ann has signed in for the first time, and two models wait for her: one wants a key. */
+const start = forAllTests(async () => {
+  await prepareBuild()
   const folder = await temporaryFolder()
-  const [keyed, open] = await Promise.all([
-    createTestModelProvider({ format: 'anthropic', wantsKey: RIGHT_KEY }),
-    createTestModelProvider({ format: 'openai', wantsKey: false }),
-  ])
+  const keyed = await createTestModelProvider({ format: 'anthropic', wantsKey: RIGHT_KEY })
+  afterUse(() => keyed.close())
+  const open = await createTestModelProvider({ format: 'openai', wantsKey: false })
+  afterUse(() => open.close())
   const user = await openWindow(folder)
   await signInByCode(user)
+  return { folder, keyed, open, user }
+})
+
+it('connects models with and without a key, which answer', async () => {
+  const { keyed, open, user } = start()
   await openSettings(user)
 
   // What is wrong is said in the dialog, which keeps what was typed.
@@ -128,15 +135,50 @@ it('connects models with and without a key, which answer and are still there aft
   await user.sees('Enter a valid API key.')
   await user.press('Cancel')
   expect(await ask(user, ropeWalk!)).toBe('completed')
+})
+
+/** The page at this very moment. What is fading away belongs to whoever closed it, and a test is faster than that. */
+function contentOf({ page }: Window): Promise<string> {
+  return page.evaluate(`(() => {
+    const body = document.body.cloneNode(true)
+    for (const leaving of body.querySelectorAll('[class*="-leave-active"]')) leaving.remove()
+    return body.innerHTML
+  })()`)
+}
+
+it('who signs in next sees nothing of the models that another account has connected', async () => {
+  const { user } = start()
+  await user.sees(`Studio · ${TEST_MODEL}`)
+  await user.press('Back to app')
+  await user.sees(TEST_MODEL)
+
+  await signOut(user)
+  await signInByCode(user, 'bea@mail.test')
+  expect(await contentOf(user)).not.toContain(TEST_MODEL)
+  await openSettings(user, BEA)
+  await user.sees('0 configured, ')
+  expect(await contentOf(user)).not.toContain('Studio')
+  expect(await contentOf(user)).not.toContain(TEST_MODEL)
+  expect(await connectionsOf(user)).toEqual([])
+  await user.press('Back to app')
+
+  await signOut(user, BEA)
+  await signInByCode(user)
+  await user.sees(TEST_MODEL)
+  expect(await connectionsOf(user)).toMatchObject([{ name: 'Rope Walk' }, { name: 'Studio' }])
+})
+
+it('the models answer also after a restart, and their keys are written down nowhere', async () => {
+  const { folder, user } = start()
+  const connections = await connectionsOf(user)
+  await user.hasStored()
   await user.quit()
 
   const later = await openWindow(folder)
   await openSettings(later)
   await later.sees('2 configured, ')
   await later.sees(`Studio · ${TEST_MODEL}`)
-  expect([await ask(later, ropeWalk!), await ask(later, studio!)]).toEqual(['completed', 'completed'])
+  for (const connection of connections) expect(await ask(later, connection)).toBe('completed')
   await later.quit()
-
-  await Promise.all([keyed.close(), open.close()])
   for (const text of await everythingWritten(folder)) expect(text).not.toContain('sk-marked')
 })
