@@ -34,7 +34,7 @@ export interface TestModelProvider {
   requests: readonly ReceivedRequest[]
   /** What pictures were asked for, oldest first. */
   prompts: readonly string[]
-  /** What comes next, after all that is still to come. */
+  /** What comes next, after all that was played before. Requests call for something only when nothing is left of it. */
   play(...turns: Turn[]): void
   /** Lets all answers go on that are held. */
   release(): void
@@ -97,7 +97,7 @@ export async function createTestModelProvider({
       request.body = seenThrough(own, request.body)
       tokens = countTokens(request.body)
     }
-    const turn = typeof turns === 'function' ? turns(request) : (script.shift() ?? ['Done.'])
+    const turn = script.shift() ?? (typeof turns === 'function' ? turns(request) : ['Done.'])
     let end: 'done' | 'calls' | 'length' = 'done'
     for (const step of turn) {
       if (response.destroyed) return

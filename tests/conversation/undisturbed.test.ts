@@ -2,13 +2,46 @@ import { mkdir, readFile, rename } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
-import { breakOff, call, hold, send } from '@quillstead/test-model-provider/turns'
+import { breakOff, call, hold, pause, send, think, type Turn } from '@quillstead/test-model-provider/turns'
 import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { keyboardOf, sendInput } from '../page/keyboard.ts'
-import { click, hears, isAsked, openChatForAll, rowsOf, say, written } from './chat-window.ts'
+import { drive } from '../page/page-driver.ts'
+import {
+  beginTask,
+  click,
+  hears,
+  isAsked,
+  openChatForAll,
+  pasteFile,
+  reload,
+  rowsOf,
+  say,
+  type Window,
+  written,
+} from './chat-window.ts'
 
 const chat = openChatForAll()
+
+/** What may go away below the text without anybody minding. */
+const LINE = 26
+
+it('while an answer comes in, what is read is only pushed up, and a table settles once', async () => {
+  const { user, model } = await chat()
+  model.play(...longAnswer(), ...longAnswer())
+  await say(user, 'Before')
+  await isAsked(user, 'Which day?')
+  await user.press('Don’t answer')
+  await hears(user, 'Done.')
+  const watched = await watchTexts(user)
+  await say(user, 'Now')
+  await isAsked(user, 'Which day?')
+  await user.press('Don’t answer')
+  await hears(user, 'Done.')
+  const { drops, columns } = await watched()
+  expect(drops.filter((drop) => drop > LINE)).toEqual([])
+  expect(columns).toBeLessThanOrEqual(2)
+})
 
 it('whoever composes the next word while the first message goes out keeps it, and only it', async () => {
   const { user, model } = await chat()
@@ -90,6 +123,49 @@ it('where panels lie over the conversation, the agent reads websites unseen', as
   expect(await page.evaluate(`document.querySelector('.browser-panel')`)).toBeNull()
 })
 
+it('a draft whose files were cleared says which, keeps its words, and goes out without them', async () => {
+  const { user, model } = await chat()
+  const kept = () => user.page.evaluate(`document.querySelectorAll('[data-attachment-status=ready]').length`)
+  await user.fill('Task request', 'Compare the offers')
+  await pasteFile(user, 'first offer.txt', 'Slate for 640')
+  await vi.waitFor(async () => expect(await kept()).toBe(1))
+  await user.call('local_attachment_clear', { category: 'all' })
+  await pasteFile(user, `${'long '.repeat(45)}offer.txt`, 'Tin for 300')
+  await vi.waitFor(async () => expect(await kept()).toBe(2))
+  await user.press('Send')
+  await user.sees('No longer kept on this computer: first offer.txt.')
+  expect(await rowsOf(user)).toEqual([])
+  expect(await written(user)).toBe('Compare the offers')
+
+  await user.press('Remove attachment：first offer.txt')
+  await user.press('Send')
+  await hears(user, 'Done.')
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('Tin for 300')
+  const isInside = `(({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth)(document.querySelector('.user-message'))`
+  expect(await user.page.evaluate(isInside)).toBe(true)
+})
+
+it('whoever sends in one window loses nothing that they write in another, and has no sent words left there', async () => {
+  const { user } = await chat()
+  const isWritten = (text: string, window = user) => vi.waitFor(async () => expect(await written(window)).toBe(text))
+  await user.fill('Task request', 'A long letter')
+  await user.call('desktop_open_new_window', {})
+  const page = await user.pageOf(2)
+  const second = { ...user, ...drive(page), page }
+  await isWritten('A long letter', second)
+  await second.fill('Task request', 'A quick question')
+  await second.press('Send')
+  await hears(second, 'Done.')
+  await reload(user)
+  await isWritten('A long letter')
+
+  await beginTask(second)
+  await isWritten('A long letter', second)
+  await user.press('Send')
+  await hears(user, 'Done.')
+  await isWritten('', second)
+})
+
 it('a project opens where it lies, also when its folder was removed from the sidebar', async () => {
   const { user, model, folder } = await chat()
   const garden = path.join(folder, 'Garden')
@@ -124,3 +200,62 @@ it('a project opens where it lies, also when its folder was removed from the sid
   await user.sees('The folder of this workspace isn’t there at the moment.')
   expect(await user.page.evaluate('location.pathname')).toContain('projects')
 })
+
+/** As people read it, bit by bit: until the user is asked something, and then to the end. */
+function longAnswer(): Turn[] {
+  const slowly = (count: number, part: (index: number) => Turn[number], milliseconds = 15) =>
+    Array.from({ length: count }, (_, index) => [part(index), pause(milliseconds)]).flat()
+  const thoughts = slowly(40, (index) => think(`Path number ${index} along the coast has its own tides. `))
+  const words = (count: number) => slowly(count, (index) => `Word ${index} is here and says a little. `)
+  const row = (index: number) => `| ${index} | ${'name '.repeat(index + 1)} | ${'a note '.repeat(index % 5)} |\n`
+  const table = ['\n\n| A | B | C |\n|---|---|---|\n', ...slowly(11, row, 60), '\n\n']
+  const file = (name: string) => call('write_file', { path: name, content: name })
+  const question = { kind: 'single_select', title: 'Which day?', options: [{ value: 'a', label: 'Monday' }] }
+  return [
+    [...thoughts, ...words(12), '\n\n', file('Tides.txt'), file('Paths.txt')],
+    [...thoughts, ...words(6), ...table, ...words(6), '\n\n', call('interaction_request', question)],
+    [...thoughts, ...words(3), '\n\nDone.'],
+  ]
+}
+
+interface WatchedTexts {
+  drops: number[]
+  columns: number
+}
+
+/**
+ * Notes with each frame by how much a text in view has fallen, and how often a table of several rows changes its columns.
+ * Answers how to end that and learn of it.
+ */
+async function watchTexts({ page }: Window): Promise<() => Promise<WatchedTexts>> {
+  await page.evaluate(`(() => {
+    const watched = { drops: [], columns: 0 }
+    let next
+    let frames = [new Map(), new Map(), new Map()]
+    const widths = new Map()
+    const look = () => {
+      const now = new Map()
+      for (const text of document.querySelectorAll('[data-timeline-entry-id] :is(p, td), .user-message')) {
+        const { top, height } = text.getBoundingClientRect()
+        if (height > 0 && top > 0 && top < innerHeight) now.set(text, top)
+      }
+      // What is put right before it is drawn, nobody sees: it may be found in one frame, but not in two.
+      const drop = Math.max(0, ...[...now].map(([text, top]) => {
+        const [first = top, second = top, third = top] = frames.map((frame) => frame.get(text))
+        return Math.min(third, top) - Math.max(first, second)
+      }))
+      if (drop > 2) watched.drops.push(Math.round(drop))
+      frames = [...frames.slice(1), now]
+      for (const table of document.querySelectorAll('[data-timeline-entry-id] table')) {
+        if (table.rows.length < 3) continue
+        const width = [...table.rows[0].cells].map((cell) => Math.round(cell.getBoundingClientRect().width)).join()
+        if (widths.has(table) && widths.get(table) !== width) watched.columns += 1
+        widths.set(table, width)
+      }
+      next = requestAnimationFrame(look)
+    }
+    look()
+    window.endWatch = () => (cancelAnimationFrame(next), watched)
+  })()`)
+  return () => page.evaluate('endWatch()')
+}

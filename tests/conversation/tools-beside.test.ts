@@ -1,17 +1,26 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { call, hold, pause, type ReceivedRequest, type Turn } from '@quillstead/test-model-provider/turns'
-import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import type { WorkspaceRecord } from '@quillstead/types/workspace-files'
+import { expect, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
 import { keyboardOf } from '../page/keyboard.ts'
 import { openWindow } from '../page/open-window.ts'
+import { afterUse, forAllTests } from '../shell/end-of-use.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { hears, openChat, say, type Window } from './chat-window.ts'
+import { beginTask, click, faultsOf, hears, openChat, reload, say, type Window } from './chat-window.ts'
 import { clickInSite, LINE, placeOfSite, showsTabs, visit } from './site-beside.ts'
 
-beforeAll(prepareBuild)
+const chat = forAllTests(async () => {
+  await prepareBuild()
+  const folder = await temporaryFolder()
+  vi.stubEnv('XDG_DOWNLOAD_DIR', path.join(folder, 'downloads'))
+  vi.stubEnv('QUILLSTEAD_AGENT_DEVICE_LINGER_MS', '100')
+  const shop = await startShop()
+  return { folder, shop, ...(await openChat(folder, { turns: orderFrom(shop.address) })) }
+})
 
 const LINES = ['name', 'size', 'send', 'ask', 'invoice', 'note'] as const
 /** Where the site's parts stand: one below the other, as wide as the site. */
@@ -47,7 +56,7 @@ async function startShop() {
     response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(SITES[page])
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  onTestFinished(() => {
+  afterUse(() => {
     server.close()
     server.closeAllConnections()
   })
@@ -92,11 +101,7 @@ function orderFrom(address: string) {
 }
 
 test('the agent orders something in the browser beside the conversation, and the user goes on there', async () => {
-  const shop = await startShop()
-  const folder = await temporaryFolder()
-  vi.stubEnv('XDG_DOWNLOAD_DIR', path.join(folder, 'downloads'))
-  onTestFinished(() => void vi.unstubAllEnvs())
-  const { user, model } = await openChat(folder, { turns: orderFrom(shop.address) })
+  const { folder, shop, user } = chat()
   await say(user, 'Order a lamp')
   await user.press(`Allow all of ${new URL(shop.address).host}`)
 
@@ -137,10 +142,46 @@ test('the agent orders something in the browser beside the conversation, and the
   await showsTabs(user, 'Orders', 'Invoice')
   await user.press('Close tab')
   await showsTabs(user, 'Orders')
-  await user.quit()
+})
 
+test('a terminal beside the conversation is in its folder, and runs on while the page loads anew', async () => {
+  const { user, model } = chat()
+  const workspace = await user.call<WorkspaceRecord>('quillstead_workspace_default', {})
+  await writeFile(path.join(workspace.path, 'Roof plan.txt'), 'Slate')
+  await beginTask(user)
+  model.play(['Done.'])
+  await say(user, 'Good morning')
+  await hears(user, 'Done.')
+
+  await user.press('Open terminal')
+  await types(user, 'ls\r')
+  await prints(user, 'Roof plan.txt')
+  expect(await faultsOf(user)).toEqual([])
+  // The device ends with its last terminal, so this one ends by itself.
+  // Asks the emulator where the cursor is, which answers as if somebody typed.
+  await types(user, String.raw`printf '\033[6n'; read -sd R; echo "asked $((40 + 2))"; exec timeout 60 cat` + '\r')
+  await prints(user, 'asked 42')
+
+  await reload(user)
+  await prints(user, 'asked 42')
+  await types(user, 'still here\r')
+  await prints(user, 'still here\nstill here')
+})
+
+test('while the application is away terminals run on, and the browser keeps what sites know', async () => {
+  const { folder, shop, user, model } = chat()
+  await user.quit()
   const later = await openWindow(folder)
-  await openConversation(later)
+  await click(later, 'Good morning')
+  await later.press('Open terminal')
+  await prints(later, 'still here\nstill here')
+  await types(later, 'and here\r')
+  await prints(later, 'and here\nand here')
+  expect(await screen(later)).not.toMatch(/\d+R/)
+  await later.press('Terminate terminal session')
+  await vi.waitFor(async () => expect(await screen(later)).toBe(''))
+
+  await click(later, 'Order a lamp')
   await later.press('Browser operation')
   await visit(later, shop.address)
   await shop.hears('/kept?Ünï 你好')
@@ -152,16 +193,23 @@ test('the agent orders something in the browser beside the conversation, and the
   await later.quit()
 })
 
-/** The only one there is. */
-function openConversation({ page }: Window): Promise<void> {
-  return vi.waitFor(async () => {
-    const isOpened = await page.evaluate(`(() => {
-      const row = document.querySelector('.conversation-row')?.closest('a, button')
-      row?.click()
-      return Boolean(row)
+/** Types where the terminal that is shown listens. */
+async function types({ page }: Window, text: string): Promise<void> {
+  await vi.waitFor(async () => {
+    const isThere = await page.evaluate(`(() => {
+      const input = document.querySelector('textarea[aria-label="Terminal"]')
+      return input?.dispatchEvent(new InputEvent('input', { data: ${JSON.stringify(text)}, inputType: 'insertText' }))
     })()`)
-    expect(isOpened).toBe(true)
+    expect(isThere).toBe(true)
   })
+}
+
+async function prints(user: Window, text: string): Promise<void> {
+  await vi.waitFor(async () => expect(await screen(user)).toContain(text))
+}
+
+function screen({ page }: Window): Promise<string> {
+  return page.evaluate(`[...document.querySelectorAll('.xterm-rows > div')].map((row) => row.textContent).join('\\n')`)
 }
 
 /** Whether the window shows that colour in the site's middle. */

@@ -1,15 +1,47 @@
 import { createTestModelProvider } from '@quillstead/test-model-provider/server'
 import { refuse } from '@quillstead/test-model-provider/turns'
 import type { ModelProviderRow } from '@quillstead/types/model-connections'
-import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
+import { openWindow, signInByCode, signOut } from '../page/open-window.ts'
+import { afterUse, forAllTests } from '../shell/end-of-use.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
-import { beginTask, click, hears, openChat, pressIn, rowsOf, say, written, type Window } from './chat-window.ts'
+import { beginTask, click, hears, pressIn, rowsOf, say, type Window, written } from './chat-window.ts'
 
-beforeAll(prepareBuild)
+/** A connection to which nobody has given a name. */
+const UNNAMED = 'Custom Endpoint'
+
+/** Nobody has used the application before. */
+const firstUse = forAllTests(async () => {
+  await prepareBuild()
+  const studio = await createTestModelProvider({ format: 'openai', wantsKey: false })
+  afterUse(studio.close)
+  const user = await openWindow(await temporaryFolder())
+  afterUse(user.quit)
+  return { user, studio }
+})
+
+it('whoever has no model yet learns how to get one, and keeps what they have written', async () => {
+  const { user, studio } = firstUse()
+  await signInByCode(user)
+  await user.fill('Task request', 'Good morning')
+  await user.sees('Your assistant needs a model to think with.')
+  await user.press('Connect a model')
+  await user.press('Add Custom Endpoint')
+  await user.fill('Base URL', studio.baseUrl)
+  await user.press('Save and validate')
+  // That leads back to the message.
+  const isWriting = `document.activeElement.ariaLabel === 'Task request' && !document.querySelector('[role=dialog]')`
+  await vi.waitFor(async () => expect(await user.page.evaluate(isWriting)).toBe(true))
+  studio.play(['Hello Ann.'])
+  await user.press('Send')
+  await hears(user, 'Hello Ann.')
+  expect((await rowsOf(user))[0]).toContain('Good morning')
+})
 
 it('a bad day loses no word, and says what would help', async () => {
-  const { user, model: studio } = await openChat(await temporaryFolder())
+  const { user, studio } = firstUse()
+  await beginTask(user)
   const ropeWalk = await createTestModelProvider({ format: 'anthropic' })
   onTestFinished(ropeWalk.close)
   await connect(user, 'Rope Walk', ropeWalk.baseUrl, 'sk-old')
@@ -39,7 +71,7 @@ it('a bad day loses no word, and says what would help', async () => {
   await user.sees('Send failed')
   studio.play(['In red.'])
   await user.press('More send options')
-  await chooseModel(user, 'Studio')
+  await chooseModel(user, UNNAMED)
   await user.press('Send failed · Retry')
   await hears(user, 'In red.')
 
@@ -51,7 +83,37 @@ it('a bad day loses no word, and says what would help', async () => {
   await user.press('Take back')
   await vi.waitFor(async () => expect(await written(user)).toBe('In red?'))
   await vi.waitFor(async () => expect(await rowsOf(user)).toEqual(answered))
-  await user.quit()
+})
+
+it('nobody sees what another account has said, or was about to say', async () => {
+  const { user } = firstUse()
+  await beginTask(user)
+  await click(user, 'Model and reasoning settings')
+  await chooseModel(user, UNNAMED)
+  await say(user, 'Ann asks')
+  await hears(user, 'Done.')
+  const { providers } = await user.call<{ providers: ModelProviderRow[] }>('model_connection_list', {})
+  const { connection_id: connectionId } = providers.find(({ connection_revision: revision }) => revision > 0)!
+  await user.call('model_connection_delete', { connectionId })
+  await say(user, 'Ann tries')
+  await user.sees('Send failed')
+  await user.fill('Task request', 'Ann thinks')
+  const address = await user.page.evaluate<string>('location.pathname')
+
+  await signOut(user)
+  await signInByCode(user, 'bea@mail.test')
+  const seen = () => user.page.evaluate<string>('document.body.innerHTML')
+  await user.sees('Appears after you send your first request')
+  expect(await seen()).not.toContain('Ann ')
+  await user.page.evaluate(`location.assign(${JSON.stringify(address)})`)
+  await user.sees('Conversation failed to load')
+  expect(await seen()).not.toContain('Ann ')
+
+  await signOut(user, "Open bea's user profile")
+  await signInByCode(user)
+  await click(user, 'Ann asks')
+  await vi.waitFor(async () => expect(await rowsOf(user)).toHaveLength(3))
+  expect((await rowsOf(user)).at(-1)).toContain('Ann tries')
 })
 
 /** With a key, and as the model of new conversations. */
