@@ -20,12 +20,14 @@ afterEach(async () => {
 const createActions = () =>
   createSystemActions({ writeClipboardInWindow, log, platform: 'linux', env: { PATH: folder, DISPLAY: ':0' } })
 
-/** A stand-in for a program of the desktop; it records its arguments and its input. */
+/** A stand-in for a program of the desktop; it records its arguments and its input, that of "slow" after a while. */
 async function installProgram(name: string, exitCode = 0): Promise<void> {
   const record = JSON.stringify(join(folder, `${name}.json`))
   const script = `
     const fs = require('fs')
-    fs.writeFileSync(${record}, JSON.stringify([...process.argv.slice(2), fs.readFileSync(0, 'utf8')]))
+    const input = fs.readFileSync(0, 'utf8')
+    if (input === 'slow') Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 500)
+    fs.writeFileSync(${record}, JSON.stringify([...process.argv.slice(2), input]))
     process.exit(${exitCode})`
   await writeFile(join(folder, name), `#!${process.execPath}\n${script}\n`, { mode: 0o755 })
 }
@@ -75,5 +77,9 @@ describe.skipIf(process.platform === 'win32')('on a Linux desktop', () => {
     await createActions().writeClipboardText('二')
     expect(await recorded('xclip')).toEqual(['-selection', 'clipboard', '二'])
     expect(writeClipboardInWindow).toHaveBeenCalledTimes(2)
+
+    const actions = createActions()
+    await Promise.all(['slow', 'the latest'].map(actions.writeClipboardText))
+    expect(await recorded('xclip')).toEqual(['-selection', 'clipboard', 'the latest'])
   })
 })

@@ -4,6 +4,7 @@ import { access } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
+import { createTurns } from '@quillstead/desktop-host-storage/turns'
 import type { HostSystem } from '../../../shell/host/desktop-host.ts'
 
 export interface SystemActionsDependencies {
@@ -16,6 +17,8 @@ export interface SystemActionsDependencies {
 
 export function createSystemActions(dependencies: SystemActionsDependencies): HostSystem {
   const { writeClipboardInWindow, log, platform = process.platform, env = process.env } = dependencies
+  // Each copy starts a program, and the latest one is to stay.
+  const takeTurn = createTurns()
 
   async function open(target: string): Promise<void> {
     if (platform === 'darwin') return launch('open', [target], { env })
@@ -68,7 +71,7 @@ export function createSystemActions(dependencies: SystemActionsDependencies): Ho
     showInFolder(path) {
       showInFolder(resolve(path)).catch((error: unknown) => log(`The folder cannot be shown: ${String(error)}`))
     },
-    writeClipboardText: (text) => writeClipboard(text).catch(() => writeClipboardInWindow(text)),
+    writeClipboardText: (text) => takeTurn(() => writeClipboard(text).catch(() => writeClipboardInWindow(text))),
   }
 }
 
