@@ -26,7 +26,7 @@ const LONGEST = [
   'tests/market/market-page',
   'tests/package/package',
   'tests/settings/sections',
-  'tests/shared-projects/sharing-in-windows',
+  'tests/shared-projects/left-work',
   'tests/shared-projects/two-windows',
   'tests/shared-projects/projects-page',
   'tests/shared-projects/service-away',

@@ -1,43 +1,28 @@
-import { randomUUID } from 'node:crypto'
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { call } from '@quillstead/test-model-provider/turns'
-import type { AgentRuntimeDeviceStatus } from '@quillstead/types/agent-runtime-device'
-import { expect, test, vi } from 'vitest'
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { prepareBuild } from '../../scripts/setup/build.mjs'
-import { beginTask, click, hears, reload, say, type Window } from '../conversation/chat-window.ts'
-import { keyboardOf } from '../page/keyboard.ts'
-import { openWindow, signInByCode } from '../page/open-window.ts'
+import { beginTask, click, hears, say, type Window } from '../conversation/chat-window.ts'
 import { answerPathDialogs } from '../page/path-dialog.ts'
-import { afterUse, forAllTests } from '../shell/end-of-use.ts'
 import { temporaryFolder } from '../shell/running-application.ts'
 import { openVirtualDisplay } from '../window-host/virtual-display.ts'
-import { check, createInvitation, openSharedWindows, shows } from './shared-windows.ts'
+import { check, openSharedWindows, shows } from './shared-windows.ts'
 
-const PROJECT = 'Angebote Müller & Söhne'
-const FILE = 'Termin 14:30.md'
-const SHOWN = { headless: false }
-
-/** Each test begins with both in the project. Null without a display, where nobody can choose a folder or a file. */
-const windows = forAllTests(async () => {
-  const display = await openVirtualDisplay(afterUse, '1440x960')
-  if (!display) return null
-  vi.stubEnv('DISPLAY', display)
-  vi.stubEnv('WAYLAND_DISPLAY', '')
-  await prepareBuild()
-  const disk = await temporaryFolder()
-  const choose = await answerPathDialogs(disk)
-  const opened = await openSharedWindows({ [FILE]: 'Offen', 'rooms.txt': 'Kitchen' }, SHOWN, PROJECT)
-  return { ...opened, disk, choose }
-})
-
-type Opened = NonNullable<ReturnType<typeof windows>>
+beforeAll(prepareBuild)
 
 test('what is lent, copied and shared can be taken back, and the owner’s folder stays as it was', async ({ skip }) => {
-  const opened = windows()
-  if (!opened) return skip('Xvfb is missing')
-  const { ann, bea, house, model, disk, choose } = opened
-  const seeds = path.join(disk, 'Seeds')
+  // Without one nobody can choose a folder.
+  const display = await openVirtualDisplay(onTestFinished, '1440x960')
+  if (!display) return skip('Xvfb is missing')
+  vi.stubEnv('DISPLAY', display)
+  vi.stubEnv('WAYLAND_DISPLAY', '')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const files = await temporaryFolder()
+  const choose = await answerPathDialogs(files)
+  const { ann, bea, house, model } = await openSharedWindows({ 'rooms.txt': 'Kitchen' }, { headless: false })
+
+  const seeds = path.join(files, 'Seeds')
   await mkdir(seeds)
   await writeFile(path.join(seeds, 'spring.txt'), 'Peas and beans')
   await choose(seeds)
@@ -68,14 +53,14 @@ test('what is lent, copied and shared can be taken back, and the owner’s folde
   await ann.sees('Members lose their access at once.')
   await ann.press('Stop sharing')
   await bea.sees('This project isn’t shared any more.')
-  const archive = path.join(disk, 'last.tar')
+  const archive = path.join(files, 'last.tar')
   await choose(archive)
   await ann.press('Show the kept files')
   await ann.press('Export project files')
   await ann.sees('The project files are exported.')
   expect(await readFile(archive, 'utf8')).toContain('Garden')
   await ann.press('Close')
-  expect(await readdir(house)).toEqual([FILE, 'rooms.txt'])
+  expect(await readdir(house)).toEqual(['rooms.txt'])
   expect(await readFile(path.join(house, 'rooms.txt'), 'utf8')).toBe('Kitchen')
 
   await click(ann, 'Where is the key?')
@@ -85,7 +70,6 @@ test('what is lent, copied and shared can be taken back, and the owner’s folde
   await ann.sees('A new project begins with your folder as it is now.')
   await ann.press('Share again')
   await ann.press('Prepare sharing')
-  await check(ann, 'Where is the key?')
   await ann.press('Show what will be shared')
   await ann.press('Share this')
   await ann.sees('This workspace is shared.')
@@ -94,113 +78,9 @@ test('what is lent, copied and shared can be taken back, and the owner’s folde
   await beginTask(ann)
   await ann.press('Open project')
   await ann.sees('Connected')
-  await ann.press('Project settings')
-  await ann.press('Members and invitations')
-  await inviteAgain(opened)
-  await click(bea, 'Where is the key?')
-  await shows(bea, 'Peas it is.')
-})
-
-test('whoever is removed finds what they wrote, also when they are back', async ({ skip }) => {
-  const opened = windows()
-  if (!opened) return skip('Xvfb is missing')
-  const { ann, bea } = opened
-  const { write, reads, saves, findsAgain } = await openDraft(opened)
-  await write('Wer holt uns ab?')
-  await ann.press('Project settings')
-  await ann.press('Members and invitations')
-  await ann.press('Remove member: bea')
-  await bea.sees('you no longer have access')
-  await reads()
-  await saves()
-  await findsAgain()
-  await inviteAgain(opened)
-  await reads()
-})
-
-test('whatever happens to the service and the owner’s computer, a member writes on and loses nothing', async ({
-  skip,
-}) => {
-  const opened = windows()
-  if (!opened) return skip('Xvfb is missing')
-  const { ann, bea, annsFolder, service } = opened
-  const { write, reads, saves, findsAgain } = await openDraft(opened)
-  const writing = write('Wir kommen um halb drei, und bringen')
-  await service.stop()
-  await service.start()
-  await writing
-  await bea.sees('Connected')
-  await write(' Proben mit.')
-  await reads()
-  await click(bea, 'Conversations and execution history')
-  await click(bea, 'Where is the key?')
-  await bea.fill('Task request', 'Wer bezahlt die Proben?')
-  await bea.page.evaluate(`document.querySelector('textarea').focus()`)
-
-  const { pid } = (await ann.call<AgentRuntimeDeviceStatus>('agent_runtime_device_status', {})).process
-  process.kill(pid!, 'SIGKILL')
-  await ann.quit()
-  await bea.sees('computer is away')
-  await vi.waitFor(async () => expect(await textOf(bea)).toBe('Wer bezahlt die Proben?'))
-  await click(bea, FILE)
-  await reads()
-  await saves()
-  await findsAgain()
-  await saves()
-  await click(bea, 'Wer bezahlt die Proben?')
-  await vi.waitFor(async () => expect(await textOf(bea)).toBe('Wer bezahlt die Proben?'))
-
-  const back = await openWindow(annsFolder, service.port, SHOWN)
-  await back.sees('New task')
-  await vi.waitFor(async () => {
-    const buttons = `[...document.querySelectorAll('button')]`
-    await bea.page.evaluate(`${buttons}.find(({ innerText }) => innerText === 'Reconnect')?.click()`)
-    expect(await bea.page.evaluate('document.body.innerText')).toContain('Connected')
-  })
-  await reads()
-
-  await click(back, 'Where is the key?')
-  await back.press('Open project')
-  await back.sees('Connected')
-  // It has lost everything.
-  await service.stop()
-  await service.start({ isEmpty: true })
-  for (const [user, address] of [
-    [bea, 'bea@mail.test'],
-    [back, 'ann@mail.test'],
-  ] as const) {
-    await reload(user)
-    await user.sees('Send sign-in code')
-    await signInByCode(user, address)
-    // Whether anybody was told that they have to depends on what noticed it first. It lies over all else until it is read.
-    await user.page.evaluate(
-      `[...document.querySelectorAll('button')].find(({ innerText }) => innerText === 'Sign in again')?.click()`,
-    )
-  }
-  // She had the project open.
-  await back.sees('The service doesn’t know this project any more')
-  await back.press('Close')
-  await findsAgain()
-  await saves()
-  await click(back, 'Where is the key?')
-  await back.press('Open project')
-  await back.sees('The service doesn’t know this project any more')
-  await back.press('Stop sharing')
-  await back.sees('Members lose their access at once.')
-  await back.press('Stop sharing')
-  await back.sees('Show the kept files')
-  await back.quit()
   await bea.quit()
+  await ann.quit()
 })
-
-/** From the open dialog of the project's members, which Bea joins once more. */
-async function inviteAgain({ ann, bea }: Opened) {
-  const link = await createInvitation(ann)
-  await ann.press('Close')
-  await bea.page.evaluate(`location.assign('/shared-projects${new URL(link).hash}')`)
-  await bea.press('Confirm and join')
-  await bea.sees('Connected')
-}
 
 async function lendFolder(user: Window) {
   await user.press('Project settings')
@@ -230,7 +110,7 @@ async function removeCopy(user: Window) {
   await user.press('Account settings')
   await user.press('Advanced')
   await user.press('Show copies')
-  await user.sees(`Project ${PROJECT}`)
+  await user.sees('Project House')
   await user.press('Drafts and removal')
   await user.press('Check what is left')
   await check(
@@ -241,50 +121,3 @@ async function removeCopy(user: Window) {
   await user.sees('All project files of this copy are removed.')
   await user.press('Back to app')
 }
-
-/** Bea is about to write into a file of Ann's project. */
-async function openDraft({ bea, disk, choose }: Opened) {
-  const keyboard = keyboardOf(bea.page)
-  await click(bea, 'Conversations and execution history')
-  await click(bea, 'Project files')
-  await bea.press('Edit project files')
-  await click(bea, FILE)
-  await vi.waitFor(async () => expect(await textOf(bea)).toBeTruthy())
-  await bea.page.evaluate(`document.querySelector('.cm-content').focus()`)
-  await keyboard.press('a', { control: true })
-
-  let text = ''
-  const reads = () => vi.waitFor(async () => expect(await textOf(bea)).toBe(text))
-  return {
-    reads,
-    /** Letter by letter, where the caret is. */
-    async write(words: string) {
-      text += words
-      for (const letter of words) {
-        await keyboard.type(letter)
-        await new Promise((resolve) => setTimeout(resolve, 60))
-      }
-    },
-    async saves() {
-      const target = path.join(disk, `${randomUUID()}.md`)
-      await choose(target)
-      await bea.press('Save to my computer')
-      await vi.waitFor(async () => expect(await readFile(target, 'utf8')).toBe(text))
-    },
-    /** From elsewhere, after a new start of the page. */
-    async findsAgain() {
-      // Whoever closes the page before all is kept is asked, and nobody would answer.
-      const asksNobody = `dispatchEvent(new Event('beforeunload', { cancelable: true }))`
-      await vi.waitFor(async () => expect(await bea.page.evaluate(asksNobody)).toBe(true))
-      await reload(bea)
-      await bea.page.evaluate(`location.assign('/projects?tab=shared')`)
-      await bea.sees('Join a project')
-      await bea.press('Open project')
-      await reads()
-    },
-  }
-}
-
-/** Of the file that is open. */
-const textOf = ({ page }: Window) =>
-  page.evaluate<string | undefined>(`document.querySelector('.cm-content')?.innerText.trim()`)
