@@ -4,6 +4,8 @@ import { buffer } from 'node:stream/consumers'
 import { ownProgramCommand } from '@quillstead/desktop-host-storage/own-programs'
 
 const MAX_TIME_MS = 60_000
+/** It gives itself one second. */
+const MAX_GOODBYE_MS = 3000
 
 /** Where the build puts the program, below the application's resources. */
 export function computerUseHelperPath(
@@ -26,13 +28,17 @@ export async function runComputerUseHelper(
   const [command, ...args] = ownProgramCommand(path)
   const helper = spawn(command, args, { stdio: 'pipe' })
   const { promise: failed, reject } = Promise.withResolvers<never>()
-  const timer = setTimeout(() => {
+  // It lets go of keys and buttons before it ends. Node can hang while it exits, and then hears no request any more.
+  const end = () => {
     helper.kill()
+    setTimeout(() => helper.kill('SIGKILL'), MAX_GOODBYE_MS).unref()
+  }
+  const timer = setTimeout(() => {
+    end()
     reject(new Error(`COMPUTER_USE_HELPER_TIMEOUT: ${method}`))
   }, timeoutMs)
-  // It lets go of keys and buttons before it ends.
   const stop = () => {
-    helper.kill()
+    end()
     reject(signal!.reason)
   }
   signal?.addEventListener('abort', stop)
