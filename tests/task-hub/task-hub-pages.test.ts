@@ -28,6 +28,8 @@ test.each([
   await open(`?${query}`)
   for (const step of ['before', 'after']) {
     if (step === 'after') await page.locator(opener).first().click()
+    // A button that is at work says so in place of its name, and soon has it back.
+    await page.locator('[aria-busy=true]').first().waitFor({ state: 'detached' })
     expect(await accessibilityFaults(page, { except: ['region'] }), step).toEqual([])
   }
 })
