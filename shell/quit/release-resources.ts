@@ -96,7 +96,8 @@ export function createResourceRelease({ owners, disposeAll, logger }: ResourceRe
 
 /**
  * The device process and its terminals run on; the tool providers live in the foreground only and end in any case.
- * Background work and the reconcilers go first, so that nothing begins anew and no reload is cut off. Answers whether anything stopped.
+ * Background work and the reconcilers go first, so that nothing begins anew and no reload is cut off. Answers whether
+ * anything stopped.
  */
 async function letGoOfDevice(owners: ReleasableOwners): Promise<boolean> {
   let detached = false

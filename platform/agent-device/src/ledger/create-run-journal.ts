@@ -375,7 +375,7 @@ const TOLD: ReadonlySet<RunKind> = new Set(['answer', 'pursuit'])
 
 const BROKEN_OFF: ReadonlySet<RunStatus> = new Set([RunStatus.FAILED, RunStatus.CANCELLED, RunStatus.INTERRUPTED])
 
-const RUN_STATES: Record<Exclude<RunStatus, RunStatus.UNSPECIFIED>, RunState> = {
+export const RUN_STATES: Record<Exclude<RunStatus, RunStatus.UNSPECIFIED>, RunState> = {
   [RunStatus.QUEUED]: 'queued',
   [RunStatus.RUNNING]: 'running',
   [RunStatus.WAITING]: 'waiting',

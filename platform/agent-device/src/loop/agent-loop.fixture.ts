@@ -24,6 +24,7 @@ import {
   type TestDevice,
   type userOf,
 } from '../conversations.fixture.ts'
+import { RUN_STATES } from '../ledger/create-run-journal.ts'
 import type { RunState } from '../ledger/run-journal.ts'
 import { createDeckWork } from '../presentations/deck-work.ts'
 import { createDrafts } from '../presentations/drafts.ts'
@@ -191,18 +192,16 @@ export async function openTestAgent(
     chat,
     credentials,
     say: (text, part) => chat.say(text, randomUUID(), { ...route, ...part }),
-    reaches(runId, ...states) {
-      let found: { row: number; status: RunState } | undefined
-      return vi.waitFor(
+    reaches: (runId, ...states) =>
+      vi.waitFor(
         () => {
-          // The whole run is read only when that can have changed: it grows, and is looked at again and again.
-          const { status: row } = store.first<{ status: number }>('SELECT status FROM run WHERE id = ?', runId)!
-          if (row !== found?.row) found = { row, status: device.journal.read(runId).status }
-          if (!states.includes(found.status)) throw new Error(`The run is ${found.status}`)
+          // Not the whole run: it grows, and is looked at again and again.
+          const row = store.first<{ status: keyof typeof RUN_STATES }>('SELECT status FROM run WHERE id = ?', runId)
+          const state = RUN_STATES[row!.status]
+          if (!states.includes(state)) throw new Error(`The run is ${state}`)
         },
         { interval: 2 },
-      )
-    },
+      ),
     async ask(text, part) {
       const runId = await agent.say(text, part)
       await agent.reaches(runId, 'waiting', 'completed', 'failed', 'cancelled', 'interrupted')
